@@ -99,7 +99,7 @@ void read(Settings& settings, const Row& row, std::string_view value) {
         }
         return;
     }
-    value = ini_trimmed(value.substr(0, value.find_first_of("#;")));
+    value = trimmed(value.substr(0, value.find_first_of("#;")));
     int32_t number = row.low - 1;
     for (const Word& word : row.words) {
         number = equal_ignoring_case(word.text, value) ? word.value : number;

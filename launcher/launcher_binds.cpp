@@ -254,7 +254,7 @@ void launcher_binds_save_psx_gamepad(LauncherControls& controls, int player) {
 
 void launcher_binds_rename_psx_gamepad(LauncherControls& controls, int player,
                                        std::string_view name) {
-    if (has_gamepad(controls, player) && !ini_trimmed(name).empty()) {
+    if (has_gamepad(controls, player) && !trimmed(name).empty()) {
         const char* guid = choice_of(controls, player).guid;
         s.pads.rename(guid, name);
         controls.players[size_t(player - 1)].pad_name = stored_name(guid);

@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "launcher/model_parts.h"
+#include "support/ascii.h"
 #include "support/ini_document.h"
 #include "support/replace_file.h"
 
@@ -46,8 +47,8 @@ auto find(std::string_view account) {
 
 // What would read back as another line, or as another account, is not written.
 bool is_writable(std::string_view account) {
-    return !account.empty() && account.size() <= LONGEST_ACCOUNT &&
-           ini_trimmed(account) == account && !std::strchr("#;[", account[0]) &&
+    return !account.empty() && account.size() <= LONGEST_ACCOUNT && trimmed(account) == account &&
+           !std::strchr("#;[", account[0]) &&
            std::none_of(account.begin(), account.end(),
                         [](char c) { return c == '=' || uint8_t(c) < ' '; });
 }
@@ -56,7 +57,7 @@ std::string label_of(std::string_view name) {
     std::string label(name.substr(0, LONGEST_LABEL));
     std::replace_if(
         label.begin(), label.end(), [](char c) { return uint8_t(c) < ' '; }, ' ');
-    return std::string(ini_trimmed(label));
+    return std::string(trimmed(label));
 }
 
 void save() {
@@ -91,7 +92,7 @@ void brannic_moderation_load(const std::filesystem::path& folder) {
     std::istringstream lines(std::string(file->begin(), file->end()));
     int level = MODERATION_NONE;
     for (std::string whole; std::getline(lines, whole) && list.players.size() < MOST_PLAYERS;) {
-        const std::string_view line = ini_trimmed(whole);
+        const std::string_view line = trimmed(whole);
         if (line.empty() || line[0] == '#' || line[0] == ';') {
             continue;
         }
@@ -105,7 +106,7 @@ void brannic_moderation_load(const std::filesystem::path& folder) {
             continue;
         }
         const size_t sign = std::min(line.find('='), line.size());
-        const std::string_view account = ini_trimmed(line.substr(0, sign));
+        const std::string_view account = trimmed(line.substr(0, sign));
         if (level && !account.empty() && account.size() <= LONGEST_ACCOUNT) {
             list.players.push_back({std::string(account),
                                     label_of(line.substr(std::min(sign + 1, line.size()))), level});

@@ -7,6 +7,7 @@
 
 #include "launcher/moderation.h"
 #include "launcher/netplay/lobby_widgets.h"
+#include "support/ascii.h"
 #include "support/ini_document.h"
 
 namespace {
@@ -57,7 +58,7 @@ void draw_log(LauncherModel& m, const ChatPanelIo& io, ChatInput& input) {
 }
 
 void send(LauncherModel& m, const ChatPanelIo& io, ChatInput& input) {
-    const std::string words(ini_trimmed(input.words));
+    const std::string words(trimmed(input.words));
     if (words.empty()) {
         return;
     }

@@ -6,6 +6,7 @@
 #include "app/host_shortcuts.h"
 #include "app/input_device.h"
 #include "frontend/window.h"
+#include "input/console_pads.h"
 #include "input/pad_protocol.h"
 #include "settings/menu_records.h"
 #include "support/c_results.h"
@@ -16,8 +17,6 @@ using TessaruneV4::AspectRatio;
 using TessaruneV4::SettingsLayer;
 
 namespace {
-
-constexpr int FULL_DEFLECTION = 32767;  // of an analog stick
 
 // The launcher shows a number where the player has chosen none.
 int shown_window_width() {
@@ -51,7 +50,7 @@ void take_player(const BrannicLauncherCSettings& chosen, size_t player, LaunchSt
                                                                         : "gamepad";
     }
     own.mode = chosen.pad_mode[player];
-    own.deadzone = chosen.deadzone_pct[player] * FULL_DEFLECTION / 100;
+    own.deadzone = chosen.deadzone_pct[player] * STICK_FULL / 100;
 }
 
 }  // namespace
@@ -92,7 +91,7 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
         record.pad_mode[player] = choice.mode;
         const int deadzone =
             choice.deadzone >= 0 ? choice.deadzone : g_settings.controller.deadzone;
-        record.deadzone_pct[player] = (deadzone * 100 + FULL_DEFLECTION / 2) / FULL_DEFLECTION;
+        record.deadzone_pct[player] = (deadzone * 100 + STICK_FULL / 2) / STICK_FULL;
     }
     record.multitap = kept.controller.multitap.value_or(false);
     record.multitap_analog = sio_get_multitap_analog();

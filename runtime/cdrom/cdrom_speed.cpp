@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "cdrom/drive.h"
+#include "core/cpu/interrupts.h"
 
 namespace cdrom {
 
@@ -89,14 +90,15 @@ void cap_delays(bool reported) {
 }  // namespace
 
 int32_t scaled_cycles(int32_t console_cycles) {
-    const int32_t cycles = speed.divisor != 0 ? console_cycles / speed.divisor
-                                              : int32_t(VIDEO_FRAME_CYCLES) / speed.instant_rate;
+    const int32_t cycles = speed.divisor != 0
+                               ? console_cycles / speed.divisor
+                               : int32_t(PSX_VBLANK_CYCLES_NTSC) / speed.instant_rate;
     return std::max(cycles, SHORTEST_DELAY);
 }
 
 int32_t stream_cycles(int32_t console_cycles) {
     return routes.active
-               ? std::max(int32_t(VIDEO_FRAME_CYCLES) / routes.active->rate, SHORTEST_DELAY)
+               ? std::max(int32_t(PSX_VBLANK_CYCLES_NTSC) / routes.active->rate, SHORTEST_DELAY)
                : scaled_cycles(console_cycles);
 }
 

@@ -26,7 +26,6 @@ using TessaruneV4::CueSheet;
 using TessaruneV4::CueTrackRef;
 
 constexpr uint32_t NO_HUNK = UINT32_MAX;
-constexpr uint32_t VOLUME_DESCRIPTOR_LBA = 16;
 
 // Where a stored sector keeps its user data. `raw` tells that the whole sector is there.
 struct SectorForm {

@@ -15,6 +15,7 @@ namespace PS1 {
 
 constexpr uint32_t SECTOR_BYTES = 2048;      // user data
 constexpr uint32_t RAW_SECTOR_BYTES = 2352;  // sync, header, data and error correction
+constexpr uint32_t VOLUME_DESCRIPTOR_LBA = 16;
 
 // LBA 0 is the image's first sector, at disc time 00:02:00.
 class ISOReader {

@@ -14,9 +14,8 @@
 namespace cdrom {
 
 constexpr uint32_t SECTOR_CYCLES = 451584;  // at single speed, 75 sectors a second
-constexpr uint32_t VIDEO_FRAME_CYCLES = 564480;
-constexpr uint32_t LID_CYCLES = 67737600;  // two seconds
-constexpr int WHOLE_SECTOR = 2340;         // a raw sector without its sync pattern
+constexpr uint32_t LID_CYCLES = 67737600;   // two seconds
+constexpr int WHOLE_SECTOR = 2340;          // a raw sector without its sync pattern
 constexpr int USER_DATA = 2048;
 constexpr int RAW_SECTOR = 2352;
 
@@ -49,15 +48,6 @@ enum Interrupt : uint8_t {
     ACKNOWLEDGE = 3,
     DATA_END = 4,
     FAULT = 5
-};
-
-enum Submode : uint8_t {
-    SUBMODE_VIDEO = 0x02,
-    SUBMODE_AUDIO = 0x04,
-    SUBMODE_DATA = 0x08,
-    SUBMODE_FORM2 = 0x20,
-    SUBMODE_REAL_TIME = 0x40,
-    SUBMODE_END_OF_FILE = 0x80
 };
 
 enum Command : uint8_t {

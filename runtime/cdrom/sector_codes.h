@@ -9,6 +9,16 @@
 constexpr std::array<uint8_t, 12> SECTOR_SYNC = {0x00, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
                                                  0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x00};
 
+// In the subheader of Mode 2 sectors.
+enum Submode : uint8_t {
+    SUBMODE_VIDEO = 0x02,
+    SUBMODE_AUDIO = 0x04,
+    SUBMODE_DATA = 0x08,
+    SUBMODE_FORM2 = 0x20,
+    SUBMODE_REAL_TIME = 0x40,
+    SUBMODE_END_OF_FILE = 0x80
+};
+
 // Binary-coded decimal of 0..99.
 constexpr uint8_t to_bcd(uint32_t value) {
     return uint8_t(value + value / 10 * 6);

@@ -16,6 +16,7 @@
 #include "debug/launch_timing.h"
 #include "guest/dispatch_state.h"
 #include "settings/folders.h"
+#include "support/ascii.h"
 #include "support/environment.h"
 #include "support/ini_document.h"
 
@@ -45,16 +46,16 @@ CapturePlace read_environment_file(const fs::path& path) {
     CapturePlace place{.base = path.parent_path()};
     std::ifstream file(path);
     for (std::string line; std::getline(file, line);) {
-        const std::string_view text = ini_trimmed(line);
+        const std::string_view text = trimmed(line);
         const size_t equals = text.find('=');
         if (text.starts_with('#') || equals == text.npos) {
             continue;
         }
-        const std::string_view key = ini_trimmed(text.substr(0, equals));
+        const std::string_view key = trimmed(text.substr(0, equals));
         if (key == CAPTURES) {
-            place.captures = unquoted(ini_trimmed(text.substr(equals + 1)));
+            place.captures = unquoted(trimmed(text.substr(equals + 1)));
         } else if (key == CAPTURE_ROOT) {
-            place.root = unquoted(ini_trimmed(text.substr(equals + 1)));
+            place.root = unquoted(trimmed(text.substr(equals + 1)));
         }
     }
     return place;

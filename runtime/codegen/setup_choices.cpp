@@ -11,6 +11,8 @@
 #include <cstring>
 
 #include "codegen/setup_state.h"
+#include "core/memory/address_map.h"
+#include "guest/bios_backends.h"
 #include "settings/folders.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
@@ -59,11 +61,10 @@ void persist_bios(const char* bios) {
 // ---- A retail image that nobody has named ----
 
 bool is_expected_bios(const fs::path& path) {
-    constexpr uint32_t SIZE = 512 * 1024, CRC32 = 0x37157331;  // the model SCPH-1001
     const FileReader file(path);
-    std::vector<uint8_t> image(file.size() == SIZE ? SIZE : 0);
+    std::vector<uint8_t> image(file.size() == PSX_BIOS_ROM_BYTES ? PSX_BIOS_ROM_BYTES : 0);
     return !image.empty() && file.read_at(0, image.data(), image.size()) &&
-           crc32_compute(image.data(), image.size()) == CRC32;
+           crc32_compute(image.data(), image.size()) == PSX_SCPH1001_CRC32;
 }
 
 fs::path find_bios_near(fs::path folder) {

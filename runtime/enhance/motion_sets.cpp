@@ -9,11 +9,12 @@
 #include <vector>
 
 #include "enhance/motion_blend.h"
+#include "enhance/pass_plan.h"
 #include "mods/plugin_api.h"
 
 namespace {
 
-constexpr uint32_t TRANSLATION_OFFSET = 20, MOST_FRAMES = 8;
+constexpr uint32_t TRANSLATION_OFFSET = 20;
 constexpr int32_t TURN = 4096;
 
 struct Entry {
@@ -292,7 +293,7 @@ uint32_t psx_motion_prepare(PSXMotionSet* set, const PSXMotionLimits* limits,
     set->frames_between = now.id - before.id;
     PSXMotionStats counts = {.entries = uint32_t(now.entries.size()),
                              .frames = set->had_previous ? set->frames_between : 0};
-    if (!set->had_previous || set->frames_between < 1 || set->frames_between > MOST_FRAMES) {
+    if (!set->had_previous || set->frames_between < 1 || set->frames_between > MOST_FRAMES_APART) {
         counts.unmatched = counts.entries;
     } else {
         before.sort();

@@ -32,10 +32,9 @@ void choose_blend() {
 
 uint32_t psx_mod_render_pass_plan(uint32_t frames, uint32_t offset_frames, uint32_t* phases,
                                   uint32_t capacity) {
-    constexpr uint32_t MOST_FRAMES = 8;
     RenderPassStats& stats = pass_run.stats;
     pass_run.opens_generation = false;
-    if (frames < 1 || frames > MOST_FRAMES || offset_frames > MOST_FRAMES || !phases ||
+    if (frames < 1 || frames > MOST_FRAMES_APART || offset_frames > MOST_FRAMES_APART || !phases ||
         capacity == 0 || psx_mod_render_pass_status() != PASS_READY) {
         return 0;
     }

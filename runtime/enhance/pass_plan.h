@@ -42,6 +42,7 @@ PSX_C_END
 
 constexpr uint32_t MOST_PASSES = 16;  // of a plan
 constexpr uint32_t PHASE_ONE = 0x10000;
+constexpr uint32_t MOST_FRAMES_APART = 8;  // pictures that a pass may lie between
 
 struct PassPlanInputs {  // times in ticks
     double first_present, period;

@@ -10,12 +10,13 @@
 #include "core/memory/address_map.h"
 #include "core/time/frozen_time.h"
 #include "enhance/motion_sets.h"
+#include "enhance/pass_plan.h"
 
 int (*g_psx_projection_command)(CPUState* cpu, uint32_t command);
 
 namespace {
 
-constexpr uint32_t PROJECT_THREE = 0x30, PHASE_ONE = 0x10000;
+constexpr uint32_t PROJECT_THREE = 0x30;
 constexpr double MOST_ANGLE = 1.2;  // radians
 
 // Which vertices were projected, and by whom.
@@ -290,7 +291,6 @@ void psx_projection_capture_begin(PSXProjectionSet* set) {
 }
 
 void psx_projection_capture_end(PSXProjectionSet* set, unsigned frames, double tolerance) {
-    constexpr unsigned MOST_FRAMES = 8;
     if (!set || !set->capturing) {
         return;
     }
@@ -298,7 +298,7 @@ void psx_projection_capture_end(PSXProjectionSet* set, unsigned frames, double t
     rest(set);
     PSXProjectionStats& stats = set->stats;
     stats.captured = uint32_t(set->now.size());
-    if (frames >= 1 && frames <= MOST_FRAMES && set->before_is_valid && !stats.overflowed) {
+    if (frames >= 1 && frames <= MOST_FRAMES_APART && set->before_is_valid && !stats.overflowed) {
         set->index_records(set->before);
         for (Record& record : set->now) {
             pair(*set, record, frames * tolerance);

@@ -11,6 +11,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "debug/frame_trace.h"
+#include "enhance/pass_plan.h"
 #include "enhance/pass_run.h"
 #include "enhance/stereo_shedding.h"
 #include "render/gl/gl_eyes.h"
@@ -180,7 +181,6 @@ int refuse(const char* reason) {
 
 int render_pair(CPUState* cpu, const RenderPairRequest* request, RenderPassDraw draw, void* user,
                 int first_kind) {
-    constexpr uint32_t MOST_FRAMES = 8;
     if (s.in_progress) {
         return 0;
     }
@@ -188,7 +188,7 @@ int render_pair(CPUState* cpu, const RenderPairRequest* request, RenderPassDraw 
     ++stats.attempts;
     stats.last_eye = -1;
     if (!cpu || !request || !draw || request->struct_size < sizeof *request ||
-        request->frames < 1 || request->frames > MOST_FRAMES || !fits_vram(*request)) {
+        request->frames < 1 || request->frames > MOST_FRAMES_APART || !fits_vram(*request)) {
         return refuse("arguments");
     }
     if (pass_admission(first_kind) != PASS_READY) {

@@ -23,6 +23,9 @@ void mdec_dma_write_word(uint32_t word);
 uint32_t mdec_dma_write_words(const void* words, uint32_t count);
 uint32_t mdec_dma_read_word(void);
 
+// While a film runs, its last picture is no older than this many hundredths of a second.
+enum { MDEC_FILM_HUNDREDTHS = 2 };
+
 // Whether a picture was decoded within so many hundredths of a second of guest time.
 int mdec_recently_active(uint32_t hundredths);
 int64_t mdec_color_age_cycles(void);   // since the last picture; -1: there was none

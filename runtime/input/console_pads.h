@@ -20,8 +20,13 @@ enum {
     BUTTON_TRIANGLE = 0x1000,
     BUTTON_CIRCLE = 0x2000,
     BUTTON_CROSS = 0x4000,
-    BUTTON_SQUARE = 0x8000
+    BUTTON_SQUARE = 0x8000,
+    BUTTONS_DPAD = BUTTON_UP | BUTTON_RIGHT | BUTTON_DOWN | BUTTON_LEFT
 };
+
+// Sticks of the host's gamepads: pushed all the way, and what counts as rest unless the player
+// says otherwise.
+enum { STICK_FULL = 32767, STICK_USUAL_DEADZONE = 3277 };
 
 // On the serial port, in states and for mods.
 enum { PAD_DIGITAL = 0, PAD_ANALOG, PAD_JOGCON, PAD_NEGCON };

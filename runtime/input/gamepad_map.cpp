@@ -46,8 +46,6 @@ const std::array<GamepadRow, GAMEPAD_ROWS> GAMEPAD_ROW = {{
 
 namespace {
 
-constexpr int FULL_DEFLECTION = 32767, USUAL_DEADZONE = 3277;
-
 constexpr char HEADER[] =
     R"(; Tessarune input mapping. PSX buttons are active when any listed source is pressed.
 ; Sources use SDL/Xbox names: a,b,x,y,back,start,leftshoulder,rightshoulder,
@@ -67,7 +65,7 @@ deadzone = 3277
 struct State {
     GamepadMap common;
     std::map<std::string, GamepadMap> by_guid;  // in small letters
-    int threshold = USUAL_DEADZONE;
+    int threshold = STICK_USUAL_DEADZONE;
     int chosen_threshold = -1;  // by the player's settings, which outlive reading the file again
 } s;
 
@@ -166,7 +164,7 @@ void read_controller(std::string_view key, std::string_view value, bool& enabled
         enabled = is_one_of(value, {"1", "on", "yes", "true"}) ||
                   (enabled && !is_one_of(value, {"0", "no", "off", "false"}));
     } else if (equal_ignoring_case(key, "deadzone")) {
-        s.threshold = std::clamp(std::atoi(std::string(value).c_str()), 0, FULL_DEFLECTION);
+        s.threshold = std::clamp<int>(std::atoi(std::string(value).c_str()), 0, STICK_FULL);
     }
 }
 
@@ -242,7 +240,7 @@ void load_input_config(const char* program) {
     const std::filesystem::path path = folder / "input.ini";
     s.common = default_map();
     s.by_guid.clear();
-    s.threshold = USUAL_DEADZONE;
+    s.threshold = STICK_USUAL_DEADZONE;
     IniDocument file(IniComments::ANYWHERE);
     switch (file.load(path)) {
         case IniDocument::Load::READ:
@@ -261,7 +259,7 @@ void load_input_config(const char* program) {
 }
 
 void psx_input_set_deadzone(int deadzone) {
-    s.chosen_threshold = std::clamp(deadzone, 0, FULL_DEFLECTION);
+    s.chosen_threshold = std::clamp<int>(deadzone, 0, STICK_FULL);
 }
 
 std::string default_input_file() {

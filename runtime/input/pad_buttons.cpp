@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "input/console_pads.h"
 #include "input/gamepad_ports.h"
 #include "input/host_input.h"
 #include "input/stick_response.h"
@@ -58,8 +59,7 @@ uint16_t GamepadReader::buttons(Sticks sticks) const {
 }
 
 bool GamepadReader::dpad_active() const {
-    constexpr uint16_t DPAD = 0x00F0;
-    return (buttons(Sticks::OF_THEIR_OWN) & DPAD) != DPAD;
+    return (buttons(Sticks::OF_THEIR_OWN) & BUTTONS_DPAD) != BUTTONS_DPAD;
 }
 
 // A stick that is mapped to itself keeps its whole range; any other source moves it all the way.
@@ -118,7 +118,7 @@ void for_any_gamepad(const std::function<void(const GamepadReader&)>& read) {
 int dev_any_input_enabled() {
     static const bool enabled = [] {
         const char* value = std::getenv("PSX_DEV_INPUT");
-        const std::string word = ascii_lower(ini_trimmed(value ? value : ""));
+        const std::string word = ascii_lower(trimmed(value ? value : ""));
         return word == "1" || word == "true" || word == "yes" || word == "on";
     }();
     return enabled;

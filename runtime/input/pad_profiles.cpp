@@ -22,7 +22,7 @@ std::string_view comment_of(std::string_view value) {
 
 std::string sources_in(std::string_view value) {
     const std::string sources =
-        ascii_lower(ini_trimmed(value.substr(0, value.size() - comment_of(value).size())));
+        ascii_lower(trimmed(value.substr(0, value.size() - comment_of(value).size())));
     return sources == "none" || sources == "disabled" ? "" : sources;
 }
 
@@ -67,7 +67,7 @@ bool heal_directions(const PadLayout& layout, PadSources& sources) {
 
 // Names come from the device: a line break in one would add lines to the file.
 std::string one_line(std::string_view name) {
-    std::string line(ini_trimmed(name));
+    std::string line(trimmed(name));
     std::replace_if(
         line.begin(), line.end(),
         [](unsigned char letter) { return letter < ' ' || letter == 127; }, ' ');
@@ -247,7 +247,7 @@ void PadProfiles::forget(std::string_view guid) {
 }
 
 bool pad_name_tells(std::string_view name) {
-    name = ini_trimmed(name);
+    name = trimmed(name);
     return !name.empty() && name != "Gamepad";
 }
 

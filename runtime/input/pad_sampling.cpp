@@ -10,6 +10,7 @@
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "frontend/hooks.h"
+#include "input/console_pads.h"
 #include "input/gamepad_ports.h"
 #include "input/host_input.h"
 #include "input/mod_pads.h"
@@ -29,7 +30,7 @@
 
 namespace {
 
-constexpr uint16_t RELEASED = 0xFFFF, DPAD = 0x00F0;
+constexpr uint16_t RELEASED = 0xFFFF;
 constexpr PsxNetPad AT_REST = {RELEASED, {0x80, 0x80, 0x80, 0x80}, PSX_NET_PAD_DIGITAL, 0};
 
 // The pedals and buttons of a NeGcon rest at 0; only its twist has a centre.
@@ -240,9 +241,8 @@ PsxNetPad played_by_mod(int port, const PSXModControllerState& state, uint16_t h
 // ---- A mod that changes the pad ----
 
 uint32_t trigger_of(SDL_Gamepad* gamepad, SDL_GamepadAxis axis) {
-    constexpr int FULL = 32767;
     const int value = std::max<int>(gamepad_state(gamepad).axes[axis], 0);
-    return uint32_t((value * 255 + FULL / 2) / FULL);
+    return uint32_t((value * 255 + STICK_FULL / 2) / STICK_FULL);
 }
 
 void transform(int port, bool played_by_mod, bool blank, PsxNetPad& pad) {
@@ -379,7 +379,8 @@ PsxNetPad pad_of_buttons(uint16_t buttons) {
     pad.buttons = buttons;
     const int own_mode =
         player.kind == INPUT_NONE && dev_any_input_enabled() ? PAD_MODE_ANALOG : player.pad_mode;
-    const int mode = mode_by_policy(0, own_mode, {.dpad_held = (buttons & DPAD) != DPAD}, pad);
+    const int mode =
+        mode_by_policy(0, own_mode, {.dpad_held = (buttons & BUTTONS_DPAD) != BUTTONS_DPAD}, pad);
     if (mode == PAD_MODE_ANALOG) {
         const auto side = [buttons](uint16_t low, uint16_t high) -> uint8_t {
             return !(buttons & high) ? 0xFF : !(buttons & low) ? 0x00 : 0x80;

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "input/console_pads.h"
+
 namespace {
 
-constexpr double FULL = 32767;
+constexpr double FULL = STICK_FULL;
 
 uint8_t to_byte(double axis) {
-    const int whole = std::clamp(int(std::lround(axis)), -32768, 32767);
+    const int whole = std::clamp<int>(int(std::lround(axis)), -STICK_FULL - 1, STICK_FULL);
     return uint8_t((whole >> 8) ^ 0x80);
 }
 

@@ -30,7 +30,6 @@ constexpr uint32_t SUBHEADER_BYTES = 8;
 constexpr uint32_t RAW_HEADER_BYTES = 16;  // sync pattern, time and mode
 constexpr uint32_t END_OF_DISC = 449850;   // 100 minutes
 constexpr uint32_t MOST_AUDIO_TRACKS = 98;
-constexpr uint8_t SUBMODE_DATA = 0x08, SUBMODE_FORM2 = 0x20;
 
 RuntimeMods& mods() {
     return runtime_mods();

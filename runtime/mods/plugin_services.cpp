@@ -177,9 +177,9 @@ uint32_t psx_mod_spu_private_voice_active() {
 
 int psx_mod_spu_upload(uint32_t spu_address, uint32_t ram_address, uint32_t length,
                        int stop_after) {
-    constexpr uint32_t SOUND_RAM_BYTES = 0x80000, TRANSFER_MODE = 0x30, DMA_WRITE = 0x20;
-    if (psx_mod_host_output_scope() || spu_address % 8 != 0 || spu_address >= SOUND_RAM_BYTES ||
-        ram_address % 4 != 0 || length % 4 != 0 || length > SOUND_RAM_BYTES ||
+    constexpr uint32_t TRANSFER_MODE = 0x30, DMA_WRITE = 0x20;
+    if (psx_mod_host_output_scope() || spu_address % 8 != 0 || spu_address >= SPU_RAM_BYTES ||
+        ram_address % 4 != 0 || length % 4 != 0 || length > SPU_RAM_BYTES ||
         !lies_in_ram(ram_address, length)) {
         return 0;
     }

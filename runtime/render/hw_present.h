@@ -10,6 +10,13 @@
 // The largest rectangle of this shape in the middle of a window.
 PixelRect hw_fit(int window_width, int window_height, int aspect_width, int aspect_height);
 
+// Whether a picture that is drawn at this scale needs the mean of its texels: single samples would
+// miss some.
+constexpr bool hw_shrinks(float scale_x, float scale_y) {
+    constexpr float MUCH_FINER = 1.25f;
+    return (scale_x < scale_y ? scale_x : scale_y) * MUCH_FINER < 1;
+}
+
 // ---- Unchanged pictures ----
 
 // What the program is like when a picture is asked for; a render thread draws it a little later.

@@ -43,6 +43,14 @@ inline std::string ascii_lower(std::string_view text) {
     return lower;
 }
 
+// Without blanks at either end.
+inline std::string_view trimmed(std::string_view text) {
+    constexpr std::string_view BLANKS = " \t\r\n\v\f";
+    const size_t begin = text.find_first_not_of(BLANKS);
+    return begin == text.npos ? std::string_view()
+                              : text.substr(begin, text.find_last_not_of(BLANKS) + 1 - begin);
+}
+
 inline bool equal_ignoring_case(std::string_view a, std::string_view b) {
     return std::equal(a.begin(), a.end(), b.begin(), b.end(),
                       [](char x, char y) { return ascii_upper(x) == ascii_upper(y); });

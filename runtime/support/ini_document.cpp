@@ -10,21 +10,15 @@
 
 namespace {
 
-constexpr std::string_view BLANKS = " \t\r\n\v\f", COMMENT = "#;";
+constexpr std::string_view COMMENT = "#;";
 
 }  // namespace
-
-std::string_view ini_trimmed(std::string_view text) {
-    const size_t begin = text.find_first_not_of(BLANKS);
-    return begin == text.npos ? std::string_view()
-                              : text.substr(begin, text.find_last_not_of(BLANKS) + 1 - begin);
-}
 
 std::vector<std::string_view> ini_items(std::string_view text) {
     std::vector<std::string_view> items;
     for (size_t begin = 0; begin <= text.size();) {
         const size_t end = std::min(text.find(',', begin), text.size());
-        items.push_back(ini_trimmed(text.substr(begin, end - begin)));
+        items.push_back(trimmed(text.substr(begin, end - begin)));
         begin = end + 1;
     }
     return items;
@@ -73,18 +67,18 @@ IniDocument::Line IniDocument::parse(std::string_view line) const {
     if (comments_ == IniComments::ANYWHERE) {
         line = line.substr(0, line.find_first_of(COMMENT));
     }
-    line = ini_trimmed(line);
+    line = trimmed(line);
     if (line.empty() || COMMENT.find(line[0]) != COMMENT.npos) {
         return {};
     }
     if (line[0] == '[') {
-        return {Line::SECTION, ini_trimmed(line.substr(1, line.find(']') - 1)), {}};
+        return {Line::SECTION, trimmed(line.substr(1, line.find(']') - 1)), {}};
     }
     const size_t equals = line.find('=');
     if (equals == line.npos) {
         return {};
     }
-    return {Line::VALUE, ini_trimmed(line.substr(0, equals)), ini_trimmed(line.substr(equals + 1))};
+    return {Line::VALUE, trimmed(line.substr(0, equals)), trimmed(line.substr(equals + 1))};
 }
 
 void IniDocument::each(const Entry& entry) const {
@@ -124,7 +118,7 @@ void IniDocument::report_faults(const std::filesystem::path& path, const IniName
                                                              : "there is no [" + name + "]" + meant;
         }
         if (line.kind == Line::OTHER) {
-            const std::string_view rest = ini_trimmed(text);
+            const std::string_view rest = trimmed(text);
             return rest.empty() || COMMENT.find(rest[0]) != rest.npos
                        ? ""
                        : "this is neither a [section] nor a key = value";
@@ -197,7 +191,7 @@ void IniDocument::set(std::string_view section, std::string_view key, std::strin
     line.append(" = ").append(value).append(ending);
     const std::vector<Range> places = ranges(section);
     if (places.empty()) {
-        if (!lines_.empty() && !ini_trimmed(lines_.back()).empty()) {
+        if (!lines_.empty() && !trimmed(lines_.back()).empty()) {
             lines_.emplace_back(ending);
         }
         lines_.push_back("[" + std::string(section) + "]" + std::string(ending));
@@ -205,7 +199,7 @@ void IniDocument::set(std::string_view section, std::string_view key, std::strin
         return;
     }
     size_t end = places.back().end;
-    while (end > places.back().begin && ini_trimmed(lines_[end - 1]).empty()) {
+    while (end > places.back().begin && trimmed(lines_[end - 1]).empty()) {
         --end;
     }
     lines_.insert(lines_.begin() + ptrdiff_t(end), line);
@@ -217,11 +211,11 @@ void IniDocument::uncomment(std::string_view section, std::string_view key) {
     }
     for (const Range& range : ranges(section)) {
         for (size_t i = range.begin; i < range.end; ++i) {
-            std::string_view line = ini_trimmed(lines_[i]);
+            std::string_view line = trimmed(lines_[i]);
             if (line.empty() || COMMENT.find(line[0]) == COMMENT.npos) {
                 continue;
             }
-            line = ini_trimmed(line.substr(1));
+            line = trimmed(line.substr(1));
             const Line active = parse(line);
             if (active.kind == Line::VALUE && equal_ignoring_case(active.name, key)) {
                 lines_[i] = std::string(line);
@@ -245,7 +239,7 @@ void IniDocument::remove_section(std::string_view section) {
         while (end > begin && parse(lines_[end - 1]).kind != Line::VALUE) {
             --end;
         }
-        if (end < lines_.size() && !last_of_file && ini_trimmed(lines_[end]).empty()) {
+        if (end < lines_.size() && !last_of_file && trimmed(lines_[end]).empty()) {
             ++end;
         }
         lines_.erase(lines_.begin() + ptrdiff_t(begin) - 1, lines_.begin() + ptrdiff_t(end));

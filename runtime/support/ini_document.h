@@ -15,8 +15,6 @@ enum class IniComments {
     ANYWHERE  // it begins at the first # or ;, also behind a value
 };
 
-std::string_view ini_trimmed(std::string_view text);
-
 // Text items between commas, trimmed; one empty item for an empty text.
 std::vector<std::string_view> ini_items(std::string_view text);
 

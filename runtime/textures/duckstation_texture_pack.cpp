@@ -95,19 +95,13 @@ std::vector<fs::path> find_images(DuckTexturePack& pack) {
 
 // --- config.yaml ---
 
-std::string_view trim(std::string_view text) {
-    constexpr std::string_view BLANKS = " \t\r\n";
-    const size_t first = text.find_first_not_of(BLANKS);
-    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
-}
-
 std::string_view unquote(std::string_view text) {
-    text = trim(text);
+    text = trimmed(text);
     if (text.size() >= 2 && text.front() == text.back() &&
         (text.front() == '"' || text.front() == '\'')) {
         return text.substr(1, text.size() - 2);
     }
-    return trim(text.substr(0, text.find(" #")));
+    return trimmed(text.substr(0, text.find(" #")));
 }
 
 template <typename Number>
@@ -178,7 +172,7 @@ class ConfigReader {
 
   private:
     void read_line(const std::string& line) {
-        const std::string_view text = trim(line);
+        const std::string_view text = trimmed(line);
         if (text.empty() || text[0] == '#') {
             return;
         }
@@ -241,7 +235,7 @@ class ConfigReader {
             if (!std::getline(file_, line) || line.find_first_not_of(" \t") < 4) {
                 return pack_.note("unsupported alias block");
             }
-            value = trim(line);
+            value = trimmed(line);
         }
         const fs::path target = value, file = pack_.replacements / target;
         if (!known) {

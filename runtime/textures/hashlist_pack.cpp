@@ -46,12 +46,6 @@ std::optional<uint64_t> parse_png_filename(const fs::path& path) {
                : std::nullopt;
 }
 
-std::string_view trimmed(std::string_view text) {
-    constexpr std::string_view BLANKS = " \t\r\n\v\f";
-    const size_t first = text.find_first_not_of(BLANKS);
-    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
-}
-
 std::unordered_map<uint64_t, std::string> read_names(const fs::path& path) {
     std::unordered_map<uint64_t, std::string> names;
     std::ifstream file(path);

@@ -16,6 +16,7 @@
 #include <system_error>
 #include <thread>
 
+#include "core/time/cycles.h"
 #include "support/c_results.h"
 #include "support/image_file.h"
 #include "textures/image_decode.h"
@@ -29,7 +30,6 @@ constexpr size_t MOST_MOVIES = 16, MOST_INDEX_BYTES = 64 << 20;
 constexpr uint64_t MOST_PICTURE_BYTES = 256 << 20;
 constexpr int PICTURES_AHEAD = 28, LARGEST_SIDE = 8192;
 constexpr size_t SLOTS = 32, THREADS = 6;
-constexpr double CYCLES_A_SECOND = 33868800;
 
 struct Movie {
     fs::path folder;
@@ -325,7 +325,7 @@ int64_t picture_number(const MovieIndex& index, uint64_t now) {
     const int64_t count = index.pictures_per_frame;
     int64_t part = 0;
     if (count > 1 && index.rate_numerator) {
-        const double passed = double(now - s.since) / CYCLES_A_SECOND * index.rate_numerator /
+        const double passed = double(now - s.since) / PSX_CYCLES_PER_SECOND * index.rate_numerator /
                               std::max(index.rate_denominator, 1u) * double(count);
         part = int64_t(std::min(passed, double(count - 1)));
     }

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr uint32_t SCPH1001_CRC32 = 0x37157331;
-
 // Instructions that store through a null pointer.
 constexpr uint32_t NULL_STORE_PCS[] = {0xBFC04E90, 0xBFC04EF0, 0xBFC05164,
                                        0xBFC0D634, 0x80012434, 0x800125AC};
@@ -62,7 +60,7 @@ uint64_t g_d44_seq;
 
 int scph1001_relocated_store(uint32_t ram_pc, uint32_t rom_pc) {
     const uint32_t phys = psx_physical(ram_pc);
-    return g_debug_last_store_pc == ram_pc && psx_bios_image.crc32 == SCPH1001_CRC32 &&
+    return g_debug_last_store_pc == ram_pc && psx_bios_image.crc32 == PSX_SCPH1001_CRC32 &&
            phys <= 0x7FFFFC &&
            ram_word(phys) == load_le<uint32_t>(memory_get_bios_rom_ptr() + (rom_pc & 0x7FFFC));
 }

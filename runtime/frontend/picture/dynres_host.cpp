@@ -33,7 +33,6 @@
 
 namespace {
 
-constexpr uint64_t FILM_IS_RUNNING = 2;  // frames since the movie decoder's last picture
 constexpr double USUAL_HOLD_S = 1, SETTLE_HOLD_S = 2, ENTRY_HOLD_S = 5;
 constexpr double MOST_HELD_WITH_THREAD_S = 0.5;  // where a heavy scene may begin
 constexpr double FRAME_GENERATION_HOLD_S = 0.25;
@@ -198,7 +197,7 @@ Hold reason_to_hold() {
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
     Hold hold;
-    if (display.depth24 || display.blanked || mdec_recently_active(FILM_IS_RUNNING)) {
+    if (display.depth24 || display.blanked || mdec_recently_active(MDEC_FILM_HUNDREDTHS)) {
         hold = {"FMV or no display", USUAL_HOLD_S, true};
     } else if (psx_presentation_fast_forward()) {
         hold = {"fast-forward", USUAL_HOLD_S, true};

@@ -30,8 +30,7 @@
 
 namespace {
 
-constexpr uint32_t FILM_IS_RUNNING = 2;  // hundredths of a second since the last decoded picture
-constexpr int FINEST_STAGED = 4;         // times the console's resolution
+constexpr int FINEST_STAGED = 4;  // times the console's resolution
 
 struct Shown {
     bool blank = false;       // the display is off, and black was shown
@@ -188,7 +187,7 @@ void show_guest_picture() {
                                         : PRESENT_CANONICAL,
                         display.width, frame.lines, frame.width);
     gl_renderer_set_interpolation_suspended(frame.native_43 ||
-                                            mdec_recently_active(FILM_IS_RUNNING));
+                                            mdec_recently_active(MDEC_FILM_HUNDREDTHS));
     if (present_from_card(frame)) {
         netplay_note_present();
         return;

@@ -1,11 +1,8 @@
 #include "render/gl/gl_quad.h"
 
-#include <algorithm>
+#include "render/hw_present.h"
 
 namespace {
-
-// From here on single samples would miss texels.
-constexpr float MUCH_FINER = 1.25f;
 
 uint64_t smooth_chroma_quads = 0;
 
@@ -34,7 +31,7 @@ void gl_draw_quad(const GlQuad& quad) {
         return;
     }
     const float scale_x = width / quad.width, scale_y = height / quad.height;
-    const bool shrinks = std::min(scale_x, scale_y) * MUCH_FINER < 1;
+    const bool shrinks = hw_shrinks(scale_x, scale_y);
     const GlSampling sampling = shrinks       ? SAMPLE_MEAN
                                 : quad.smooth ? film_sampling(quad.film_filter)
                                               : SAMPLE_PLAIN;

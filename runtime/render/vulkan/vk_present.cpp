@@ -29,8 +29,6 @@
 namespace {
 
 constexpr int CONSOLE_LINES = 240;
-// From here on single samples would miss texels.
-constexpr float MUCH_FINER = 1.25f;
 
 // A picture and the part of it that is shown, in its own pixels.
 struct Source {
@@ -91,7 +89,7 @@ void draw_quad(VkCommandBuffer commands, const Source& source, const PixelRect& 
                 part_height = float(part.y1 + 1 - part.y0);
     const float scale_x = float(target.x1 + 1 - target.x0) / part_width;
     const float scale_y = float(target.y1 + 1 - target.y0) / part_height;
-    const bool shrinks = std::min(scale_x, scale_y) * MUCH_FINER < 1;
+    const bool shrinks = hw_shrinks(scale_x, scale_y);
     const QuadConstants constants = {.left = float(part.x0) / w,
                                      .top = float(part.y0) / h,
                                      .right = float(part.x1 + 1) / w,
