@@ -20,6 +20,7 @@ namespace {
 
 using PS1::RAW_SECTOR_BYTES;
 using PS1::SECTOR_BYTES;
+using PS1::VOLUME_DESCRIPTOR_LBA;
 
 constexpr uint32_t GAPS = 300;              // sectors around a track, which some dumps leave out
 constexpr size_t SCANNED_BYTES = 16 << 20;  // where the boot file and its serial are looked for
@@ -90,7 +91,7 @@ class Examination {
 
     void read_contents(PS1::ISOReader& image) {
         uint8_t sector[SECTOR_BYTES];
-        if (image.ReadSector(PS1::VOLUME_DESCRIPTOR_LBA, sector) && is_volume_descriptor(sector)) {
+        if (image.ReadSector(VOLUME_DESCRIPTOR_LBA, sector) && is_volume_descriptor(sector)) {
             disc_.serial = read_boot_serial(image);
         }
         disc_.toc_opened = true;
@@ -102,8 +103,7 @@ class Examination {
     void examine_chd(PS1::ISOReader& image, bool compute_crc) {
         uint8_t sector[RAW_SECTOR_BYTES];
         disc_.opened = true;
-        if (!image.ReadSector(PS1::VOLUME_DESCRIPTOR_LBA, sector) ||
-            !is_volume_descriptor(sector)) {
+        if (!image.ReadSector(VOLUME_DESCRIPTOR_LBA, sector) || !is_volume_descriptor(sector)) {
             disc_.reason = "No ISO9660 CD001 header was found in the CHD data track.";
             return;
         }
@@ -140,8 +140,8 @@ class Examination {
         const auto volume_at = [&](uint64_t offset) {
             return file.read_at(offset, sector, sizeof sector) && is_volume_descriptor(sector);
         };
-        if (!volume_at(PS1::VOLUME_DESCRIPTOR_LBA * RAW_SECTOR_BYTES + 24) &&
-            !volume_at(PS1::VOLUME_DESCRIPTOR_LBA * SECTOR_BYTES)) {
+        if (!volume_at(VOLUME_DESCRIPTOR_LBA * RAW_SECTOR_BYTES + 24) &&
+            !volume_at(VOLUME_DESCRIPTOR_LBA * SECTOR_BYTES)) {
             disc_.reason = "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
             return;
         }
