@@ -78,7 +78,7 @@ void set_internal_scale(bool netplay) {
                     milli / 1000.0);
     }
     apply_internal_resolution(match_display_px_h(nullptr));
-    const int most = g_host_output.renderer == RENDERER_OPENGL ? 32 : 4;
+    const int most = gr_largest_scale(g_host_output.renderer);
     int scale = std::max(g_host_output.internal_scale, 1);
     if (scale > most) {
         std::printf("tessarune: supersampling %dx clamped to %dx (%s maximum)\n", scale, most,

@@ -13,6 +13,11 @@
 
 enum { RENDERER_SOFTWARE = 0, RENDERER_OPENGL = 1, RENDERER_VULKAN = 2 };
 
+// How many times finer than the console a renderer draws at most.
+constexpr int gr_largest_scale(int renderer) {
+    return renderer == RENDERER_OPENGL ? 32 : 4;
+}
+
 struct DrawCommand;
 
 // What `hd_texture_note` is told.

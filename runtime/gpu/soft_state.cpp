@@ -3,6 +3,7 @@
 #include <cmath>
 #include <new>
 
+#include "gpu/renderer_table.h"
 #include "gpu/soft_threads.h"
 #include "gpu/soft_wide.h"
 
@@ -32,7 +33,7 @@ void sw_renderer_rebind_vram(uint16_t* vram) {
 
 void sw_renderer_set_scale(int scale) {
     sw_wide_forget();
-    sw.scale = std::clamp(scale, 1, 4);
+    sw.scale = std::clamp(scale, 1, gr_largest_scale(RENDERER_SOFTWARE));
     std::vector<uint16_t>().swap(sw.hires);
     if (sw.scale > 1) {
         try {

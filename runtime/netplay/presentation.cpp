@@ -28,7 +28,7 @@
 
 namespace {
 
-constexpr int LARGEST_SCALE = 32;
+constexpr int LARGEST_SCALE = gr_largest_scale(RENDERER_OPENGL);
 constexpr uint32_t FRONTIER_IN_SIGHT = 24;  // frames
 constexpr uint64_t LIVE_EVERY_MS = 150;
 

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int LARGEST_SCALE = 32, LARGEST_SCALE_WITHOUT_OPENGL = 4;
+constexpr int LARGEST_SCALE = gr_largest_scale(RENDERER_OPENGL);
 constexpr int USUAL_REFERENCE_LINES = 240;
 
 // As the game's configuration gives them; the session starts from these.
@@ -105,9 +105,7 @@ void apply_internal_resolution(int lines) {
         g_host_output.internal_scale = configured.scale;
         return;
     }
-    const int most =
-        g_host_output.renderer == RENDERER_OPENGL ? LARGEST_SCALE : LARGEST_SCALE_WITHOUT_OPENGL;
     g_host_output.internal_scale = psx_resolve_internal_scale_ss_cap(
-        code, internal_reference_lines(), lines, most, display_supersample(nullptr),
-        g_settings.video.match_display_max_lines);
+        code, internal_reference_lines(), lines, gr_largest_scale(g_host_output.renderer),
+        display_supersample(nullptr), g_settings.video.match_display_max_lines);
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "gpu/renderer_table.h"
 #include "support/c_linkage.h"
 
 struct SDL_Window;
@@ -20,7 +21,7 @@ PSX_C_END
 
 // ---- How fine the picture can be ----
 
-constexpr int GL_LARGEST_SCALE = 32;
+constexpr int GL_LARGEST_SCALE = gr_largest_scale(RENDERER_OPENGL);
 
 struct GlScaleLimits {
     int largest_texture;  // pixels in each direction

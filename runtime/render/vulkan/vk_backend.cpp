@@ -1,5 +1,6 @@
 #include "render/vulkan/vk_backend.h"
 
+#include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
 #include "render/hooks.h"
 #include "render/hw_operations.h"
@@ -9,11 +10,10 @@
 
 namespace {
 
-constexpr int LARGEST_SCALE = 4;
 int requested_scale = 1;
 
 void set_scale(int scale) {
-    if (scale >= 1 && scale <= LARGEST_SCALE) {
+    if (scale >= 1 && scale <= gr_largest_scale(RENDERER_VULKAN)) {
         requested_scale = scale;
     }
     sw_renderer_set_scale(1);
