@@ -2,13 +2,13 @@
 // handling reports what was pressed; the page ends the capture.
 #include <algorithm>
 
+#include "input/shortcut_codes.h"
 #include "launcher/model_parts.h"
 
 namespace {
 
 constexpr int MODE_ANALOG = 1, MODE_DIGITAL = 2;
 constexpr int CAMERA_ACTIONS = 12;
-constexpr int CHORD = 1000;  // pad bindings from here on are masks of buttons
 
 // The order in which "map all" asks for a console pad's buttons.
 constexpr int kPsxGamepadBindOrder[] = {0,  1,  2,  3,  16, 17, 18, 19, 6,  5,  7,  4,
@@ -183,7 +183,8 @@ int launcher_model_assist_pad_button_capture_binding(const LauncherModel& m, int
     if (button < 0 || button >= 32) {
         return 0;
     }
-    return control == m.assist_designated ? int(CHORD + (1u << button)) : button + 1;
+    return control == m.assist_designated ? int(SHORTCUT_CHORDS + (1u << button))
+                                          : button + SHORTCUT_BUTTONS;
 }
 
 void launcher_model_cancel_capture(LauncherModel& m) {

@@ -6,17 +6,17 @@
 #include <string_view>
 
 #include "input/psx_keybinds.h"
+#include "input/shortcut_codes.h"
 #include "launcher/screens/controller_panel.h"
 #include "launcher/screens/widgets.h"
 
 namespace {
 
 // Codes of shortcuts: a button from 1, half an axis from 100, a mask of buttons from 1000.
-constexpr int AXES = 100, CHORDS = 1000;
 
 // This console's single buttons are shortcuts only while Select is held.
 bool needs_select(const LauncherModel& m, int code) {
-    return has_binding_files(m) && code > 0 && code < CHORDS;
+    return has_binding_files(m) && code > 0 && code < SHORTCUT_CHORDS;
 }
 
 std::string settings_pad_button_label(int button) {
@@ -99,17 +99,17 @@ std::string settings_pad_label(int code) {
     if (code <= 0) {
         return UNBOUND;
     }
-    if (code < AXES) {
+    if (code < SHORTCUT_HALF_AXES) {
         return settings_pad_button_label(code - 1);
     }
-    if (code < CHORDS) {
-        const char* axis =
-            SDL_GetGamepadStringForAxis(static_cast<SDL_GamepadAxis>((code - AXES) / 2));
+    if (code < SHORTCUT_CHORDS) {
+        const char* axis = SDL_GetGamepadStringForAxis(
+            static_cast<SDL_GamepadAxis>((code - SHORTCUT_HALF_AXES) / 2));
         return std::string(axis ? axis : "axis") + (code % 2 ? "+" : "-");
     }
     std::string chord;
     for (int button = 0; button < 32; button++) {
-        if (static_cast<uint32_t>(code - CHORDS) >> button & 1) {
+        if (static_cast<uint32_t>(code - SHORTCUT_CHORDS) >> button & 1) {
             chord += (chord.empty() ? "" : " + ") + settings_pad_button_label(button);
         }
     }

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "input/gamepad_map.h"
+#include "input/shortcut_codes.h"
 #include "launcher/gamepads.h"
 #include "launcher/screens/controller_panel.h"
 #include "launcher/screens/ui_input.h"
@@ -14,8 +15,7 @@ constexpr int MOUSE_CODE = 0x200;    // mouse buttons among the keys
 constexpr int FIRST_STICK_ROW = 16;  // rows 16 to 23 are the sticks' directions
 constexpr int CROSS_ROWS = 4;        // rows 0 to 3 are the cross
 constexpr int FIRST_CROSS_BUTTON = SDL_GAMEPAD_BUTTON_DPAD_UP;
-constexpr int STICK_AXES = 4;                        // the axes after them are triggers
-constexpr int AXIS_VALUE = 100, CHORD_VALUE = 1000;  // of shortcuts
+constexpr int STICK_AXES = 4;  // the axes after them are triggers
 
 // Where what was captured goes: into the settings, or into the player's binding files.
 bool captured_value_mode(const LauncherModel& m) {
@@ -91,7 +91,7 @@ void capture_hotkey(LauncherModel& m, const SDL_KeyboardEvent& key) {
 // Shortcuts take single buttons, held with Select, or several buttons together.
 void capture_assist_pad(LauncherModel& m, const SDL_Event& event) {
     if (event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION && std::abs(event.gaxis.value) >= MOVED) {
-        bind_pad(m, nullptr, AXIS_VALUE + 2 * event.gaxis.axis + (event.gaxis.value > 0));
+        bind_pad(m, nullptr, SHORTCUT_HALF_AXES + 2 * event.gaxis.axis + (event.gaxis.value > 0));
         return;
     }
     if (event.type != SDL_EVENT_GAMEPAD_BUTTON_DOWN || event.gbutton.button >= 32) {
@@ -100,7 +100,7 @@ void capture_assist_pad(LauncherModel& m, const SDL_Event& event) {
     const int button = event.gbutton.button;
     const uint32_t held = launcher_input_gamepad_button_mask(event.gbutton.which) | 1u << button;
     if (held & (held - 1)) {
-        bind_pad(m, nullptr, static_cast<int>(held) + CHORD_VALUE);
+        bind_pad(m, nullptr, static_cast<int>(held) + SHORTCUT_CHORDS);
     } else if (button != SDL_GAMEPAD_BUTTON_BACK) {  // Select may begin a chord
         bind_pad(m, nullptr,
                  launcher_model_assist_pad_button_capture_binding(m, m.capture_index, button));
@@ -115,7 +115,7 @@ void capture_axis(LauncherModel& m, const SDL_GamepadAxisEvent& event) {
     const bool up = event.value > 0;
     const GamepadSource source = {up ? GamepadSource::AXIS_UP : GamepadSource::AXIS_DOWN,
                                   event.axis};
-    bind_pad(m, &source, AXIS_VALUE + 2 * event.axis + up);
+    bind_pad(m, &source, SHORTCUT_HALF_AXES + 2 * event.axis + up);
 }
 
 // The cross belongs to the cross: there, other buttons would be slips, and elsewhere it would.

@@ -1,5 +1,5 @@
 // The gamepad shortcuts of the host: one list for game.toml, settings.toml and the launcher. Codes:
-// input/pad_buttons.h.
+// input/shortcut_codes.h.
 #pragma once
 
 #include <optional>

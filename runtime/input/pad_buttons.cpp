@@ -10,6 +10,7 @@
 #include "input/console_pads.h"
 #include "input/gamepad_ports.h"
 #include "input/host_input.h"
+#include "input/shortcut_codes.h"
 #include "input/stick_response.h"
 #include "mods/mod_changes.h"
 #include "state/hooks.h"
@@ -144,21 +145,21 @@ bool needs_back(int shortcut, uint32_t buttons) {
 }  // namespace
 
 bool hotkey_shortcut_down(int shortcut, int code) {
-    constexpr int CHORD = 1000, FIRST_HALF = 100, LAST_HALF = 111;
     const GamepadState& gamepad = gamepad_state(g_players[0].gamepad);
-    if (code <= 0 || code == CHORD) {
+    if (code <= 0 || code == SHORTCUT_CHORDS) {
         return false;
     }
     const auto all_are_down = [&gamepad](uint32_t buttons) {
         return (gamepad.buttons & buttons) == buttons;
     };
     const bool back = gamepad.holds(SDL_GAMEPAD_BUTTON_BACK);
-    if (code > CHORD) {
-        const uint32_t buttons = uint32_t(code - CHORD);
+    if (code > SHORTCUT_CHORDS) {
+        const uint32_t buttons = uint32_t(code - SHORTCUT_CHORDS);
         return (back || !needs_back(shortcut, buttons)) && all_are_down(buttons);
     }
-    if (code >= FIRST_HALF && code <= LAST_HALF) {
-        return back && half_axis_is_down(gamepad, code - FIRST_HALF);
+    if (code >= SHORTCUT_HALF_AXES) {
+        return is_shortcut_code(code) && back &&
+               half_axis_is_down(gamepad, code - SHORTCUT_HALF_AXES);
     }
-    return back && code <= GamepadState::BUTTONS_KNOWN && gamepad.holds(code - 1);
+    return back && code <= GamepadState::BUTTONS_KNOWN && gamepad.holds(code - SHORTCUT_BUTTONS);
 }

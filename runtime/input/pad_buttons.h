@@ -11,8 +11,7 @@
 struct PlayerInput;
 struct GamepadState;
 
-// Gamepad shortcuts. Their codes: 1000 + a mask of SDL's buttons, held together; 1 to 26 and 100 to
-// 111 name a button or half an axis, held with Back; 0 is none.
+// Gamepad shortcuts. Their codes: input/shortcut_codes.h.
 enum {
     SHORTCUT_REWIND = 0,
     SHORTCUT_SAVESTATE_MENU,

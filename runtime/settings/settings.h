@@ -89,7 +89,7 @@ struct SettingRange {
         WORDS,
         RESOLUTION,        // frontend/picture/internal_resolution.h
         RESOLUTION_FLOOR,  // the same without "auto"
-        SHORTCUT,          // input/pad_buttons.h
+        SHORTCUT,          // input/shortcut_codes.h
         PATH
     } kind = ANY;
     double low = 0, high = 0;

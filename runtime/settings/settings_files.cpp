@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <map>
 
+#include "input/shortcut_codes.h"
 #include "settings/folders.h"
 #include "settings/resolution_words.h"
 #include "support/ascii.h"
@@ -22,10 +23,7 @@ double valid_fast_forward_speed(double speed) {
 }
 
 int32_t valid_shortcut_code(int32_t code, int32_t usual) {
-    constexpr int32_t HIGHEST = 2098151;  // 1000 and a mask of 21 buttons
-    const bool known = code == 0 || (code >= 1 && code <= 26) || (code >= 100 && code <= 111) ||
-                       (code > 1000 && code <= HIGHEST);
-    return known ? code : usual;
+    return is_shortcut_code(code) ? code : usual;
 }
 
 PadMode pad_mode_from_string(const std::string& text, PadMode fallback) {

@@ -40,7 +40,7 @@ std::optional<SettingValue> accepted_number(const Setting& setting, double value
 // The multiplier as it is kept: 4 for what is no number, else 1 to 5 in steps of 0.1.
 double valid_fast_forward_speed(double speed);
 
-// A gamepad shortcut's code (input/pad_buttons.h), or `usual` for a number that is none.
+// A gamepad shortcut's code (input/shortcut_codes.h), or `usual` for a number that is none.
 int32_t valid_shortcut_code(int32_t code, int32_t usual);
 
 // game.toml: throws for "hybrid", which is no mode that a configuration may choose.
