@@ -40,10 +40,6 @@ bool has_image(const LauncherModel& m) {
     return m.settings.bios_path[0] != '\0';
 }
 
-bool can_generate(const LauncherModel& m) {
-    return m.game.generate || m.game.prepare_disc;
-}
-
 bool whole_set_ready(const LauncherModel& m) {
     return m.game.disc_count < 2 || launcher_model_discs_ready_count(m) == m.game.disc_count;
 }
@@ -104,7 +100,7 @@ void kick_generate(LauncherModel& m) {
             return;
         }
     }
-    if (launcher_model_media_selected(m) && can_generate(m)) {
+    if (launcher_model_media_selected(m) && launcher_model_can_generate(m)) {
         lm_persist_setup_sidecars(m);
         launcher_model_start_prepare_disc(m, m.rom_path);
         return;
@@ -274,10 +270,14 @@ bool launcher_model_netplay_disc_ok(const LauncherModel& m) {
 // ---- First-run setup ----
 
 bool launcher_model_setup_media_confirm_only(const LauncherModel& m) {
-    return m.game.setup_mode && !m.game.setup_pending && can_generate(m);
+    return m.game.setup_mode && !m.game.setup_pending && launcher_model_can_generate(m);
 }
 bool launcher_model_setup_needs_bios_regen(const LauncherModel& m) {
     return m.game.setup_mode && m.game.bios_selectable && has_image(m) && m.bios_needs_backend;
+}
+
+bool launcher_model_can_generate(const LauncherModel& m) {
+    return m.game.generate || m.game.prepare_disc;
 }
 
 bool launcher_model_bios_prepare_available(const LauncherModel& m) {
@@ -302,7 +302,7 @@ const char* launcher_model_setup_bios_regen_blocker(const LauncherModel& m) {
     }
     return m.job_busy                          ? "Wait for the current job to finish"
            : m.game.bios_prepare               ? nullptr
-           : !can_generate(m)                  ? "Generate is unavailable (project/SDK not found)"
+           : !launcher_model_can_generate(m)   ? "Generate is unavailable (project/SDK not found)"
            : !launcher_model_media_selected(m) ? "Select a disc image first"
            : !whole_set_ready(m)               ? "Locate every disc of the set first"
            : !launcher_model_disc_accepted(m)  ? "Disc image not accepted"

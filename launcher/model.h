@@ -264,6 +264,7 @@ void launcher_model_set_hdpack_dir(LauncherModel& m, std::string_view path);
 void launcher_model_ws_cells_delta(LauncherModel& m, int delta);
 std::string launcher_model_ws_cells_label(const LauncherModel& m);
 
+bool launcher_model_any_aspect_offered(const LauncherModel& m);
 bool launcher_model_aspect_offered(const LauncherModel& m, int type);  // 0 4:3, 1 16:9, 2 21:9
 void launcher_model_cycle_aspect(LauncherModel& m);
 std::string launcher_model_aspect_label(const LauncherModel& m);
@@ -362,6 +363,7 @@ bool launcher_model_setup_needs_bios_regen(const LauncherModel& m);
 const char* launcher_model_setup_bios_regen_blocker(const LauncherModel& m);  // null: nothing
 bool launcher_model_can_start_bios_regen(const LauncherModel& m);
 void launcher_model_setup_start_bios_regen(LauncherModel& m);
+bool launcher_model_can_generate(const LauncherModel& m);  // code, or a disc to make it from
 bool launcher_model_bios_prepare_available(const LauncherModel& m);
 const char* launcher_model_bios_prepare_title(const LauncherModel& m);
 const char* launcher_model_bios_prepare_note(const LauncherModel& m);

@@ -40,10 +40,6 @@ const char* host_label(const char* const* labels, int count, int index) {
     return text_or(labels[std::clamp(index, 0, count - 1)], "");
 }
 
-bool has_aspects(const LauncherModel& m) {
-    return m.game.aspect_label_count > 0 || m.game.aspect_mask != 0;
-}
-
 // The next shape of the picture that is offered; 0 after the last one.
 int next_aspect(const LauncherModel& m) {
     const int count = m.game.aspect_label_count ? m.game.aspect_label_count : 3;
@@ -188,6 +184,10 @@ std::string launcher_model_ws_cells_label(const LauncherModel& m) {
 
 // ---- The shape of the picture ----
 
+bool launcher_model_any_aspect_offered(const LauncherModel& m) {
+    return m.game.aspect_label_count > 0 || m.game.aspect_mask != 0;
+}
+
 bool launcher_model_aspect_offered(const LauncherModel& m, int type) {
     return type == 0 || ((type == 1 || type == 2) && (m.game.aspect_mask >> type & 1));
 }
@@ -212,7 +212,7 @@ void launcher_model_cycle_view_mode(LauncherModel& m) {
         return;
     }
     bool after_last;
-    if (has_aspects(m)) {
+    if (launcher_model_any_aspect_offered(m)) {
         s.aspect = next_aspect(m);
         after_last = s.aspect == 0;
     } else {
@@ -225,9 +225,9 @@ std::string launcher_model_view_mode_label(const LauncherModel& m) {
     if (m.settings.adaptive_view) {
         return "Adaptive";
     }
-    return has_aspects(m)          ? launcher_model_aspect_label(m)
-           : m.settings.widescreen ? "16:9 fixed"
-                                   : "Native";
+    return launcher_model_any_aspect_offered(m) ? launcher_model_aspect_label(m)
+           : m.settings.widescreen              ? "16:9 fixed"
+                                                : "Native";
 }
 
 void launcher_model_cycle_display_layout(LauncherModel& m) {

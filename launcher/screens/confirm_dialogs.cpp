@@ -11,21 +11,18 @@ constexpr float BUTTON_HEIGHT = 34;
 
 // ---- BIOS --------------------------------------------------------------------------------------
 
-bool can_build(const LauncherModel& m) {
-    return m.game.generate || m.game.prepare_disc;
-}
-
 bool draw_generate_button(const LauncherModel& m) {
     const bool prepares = launcher_model_bios_prepare_available(m);
     const bool has_disc = m.rom_present && !m.rom_path.empty();
-    const bool enabled = prepares || (has_disc && can_build(m));
+    const bool enabled = prepares || (has_disc && launcher_model_can_generate(m));
     const bool clicked =
         button(prepares ? launcher_model_bios_prepare_button(m) : "Generate & rebuild…",
                {200, BUTTON_HEIGHT}, Look::PRIMARY, enabled);
     if (!enabled) {
-        tooltip(can_build(m) ? (has_disc ? "Generate is unavailable." : "Select a disc image first")
-                             : "Generate is unavailable (project/SDK not found).\n"
-                               "Run the game from its source tree.");
+        tooltip(launcher_model_can_generate(m)
+                    ? (has_disc ? "Generate is unavailable." : "Select a disc image first")
+                    : "Generate is unavailable (project/SDK not found).\n"
+                      "Run the game from its source tree.");
     }
     return clicked;
 }

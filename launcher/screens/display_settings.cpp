@@ -20,10 +20,6 @@ constexpr char VSYNC_HELP[] =
     "The runtime still paces frames to the console's own rate either way, so Off does not run the "
     "game fast.";
 
-bool aspect_row_offered(const LauncherModel& m) {
-    return m.game.aspect_label_count > 0 || m.game.aspect_mask != 0;
-}
-
 // Any of these opens the long list of rows.
 bool full_layout(const LauncherModel& m) {
     const BrannicLauncherCGameInfo& game = m.game;
@@ -110,7 +106,7 @@ void row_screen_layout(LauncherModel& m) {
 }
 
 void draw_aspect_row(LauncherModel& m) {
-    if (!aspect_row_offered(m)) {
+    if (!launcher_model_any_aspect_offered(m)) {
         return;
     }
     const bool titled = m.game.aspect_title && *m.game.aspect_title;

@@ -44,10 +44,6 @@ std::string title_of(const LauncherModel& m) {
     return *m.game.title ? m.game.title : "this game";
 }
 
-bool can_generate(const LauncherModel& m) {
-    return m.game.generate || m.game.prepare_disc;
-}
-
 // ---- Pieces of both steps ----------------------------------------------------------------------
 
 // "OK" or "Needed", the path, and the cursor where buttons of this width begin.
@@ -508,7 +504,7 @@ void draw_media_step(LauncherModel& m) {
     const SystemKind kind = system_kind(m);
     const bool confirm_only = launcher_model_setup_media_confirm_only(m);
     const bool backend_needed = launcher_model_setup_needs_bios_regen(m);
-    const bool generates = !confirm_only && can_generate(m);
+    const bool generates = !confirm_only && launcher_model_can_generate(m);
     int step = 1;
     draw_media_heading(m, kind, confirm_only, backend_needed);
     if (m.game.bios_selectable) {

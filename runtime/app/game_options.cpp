@@ -143,7 +143,7 @@ int game_options_configure(const std::filesystem::path& values_file,
 
 uint32_t psx_game_option_store(uint32_t address, uint32_t value) {
     for (const Field& field : state().fields) {
-        if (psx_physical(field.option.addr ^ address) == 0) {
+        if (psx_same_place(field.option.addr, address)) {
             return field.valid && !state().version_rejected ? field.loaded : value;
         }
     }

@@ -1,7 +1,6 @@
 #include "cdrom/cdrom_trace.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 
@@ -10,6 +9,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
 #include "guest/dispatch_state.h"
+#include "support/host_clock.h"
 #include "support/json_text.h"
 
 namespace cdrom {
@@ -179,9 +179,8 @@ void record_sector(int32_t lba, const Sector& sector, bool placed, bool played) 
 }
 
 void record_burst_sector() {
-    using namespace std::chrono;
     const int32_t frame = current_frame();
-    const int64_t ms = duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+    const int64_t ms = int64_t(psx_host_mono_ms());
     if (burst_count == 0 ||
         bursts[(burst_count - 1) % CDROM_BURSTS].last_frame + BURST_GAP_FRAMES < frame) {
         bursts[burst_count++ % CDROM_BURSTS] = {.first_frame = frame, .first_ms = ms};

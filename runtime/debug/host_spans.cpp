@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <iterator>
 
 #include "debug/hooks.h"
+#include "support/host_clock.h"
 
 namespace {
 
@@ -92,15 +92,10 @@ struct ProcessUsage {
 };
 thread_local ProcessUsage t_usage;  // only the thread that presents has one
 
-uint64_t monotonic_us() {
-    using namespace std::chrono;
-    return uint64_t(duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count());
-}
-
 }  // namespace
 
 uint64_t host_clock_us() {
-    const uint64_t now = monotonic_us();
+    const uint64_t now = psx_host_mono_us();
     uint64_t epoch = s_epoch_us.load(std::memory_order_relaxed);
     if (epoch == 0 && s_epoch_us.compare_exchange_strong(epoch, std::max<uint64_t>(now, 1))) {
         return 0;

@@ -1,11 +1,11 @@
 #include "debug/launch_timing.h"
 
-#include <chrono>
 #include <iterator>
 #include <mutex>
 #include <string_view>
 
 #include "support/c_results.h"
+#include "support/host_clock.h"
 #include "support/record_ring.h"
 
 namespace TessaruneV4 {
@@ -19,11 +19,6 @@ struct {
 } s;
 
 thread_local uint64_t t_current_scope;
-
-uint64_t now_us() {
-    using namespace std::chrono;
-    return uint64_t(duration_cast<microseconds>(steady_clock::now().time_since_epoch()).count());
-}
 
 // Returns whether something was cut off.
 template <size_t Size>
@@ -57,11 +52,11 @@ HostLaunchTimingScope::HostLaunchTimingScope(HostLaunchStage stage, const char* 
         record_.scope = ++s.scopes;
     }
     t_current_scope = record_.scope;
-    record_.start_us = now_us();
+    record_.start_us = psx_host_mono_us();
 }
 
 HostLaunchTimingScope::~HostLaunchTimingScope() {
-    record_.duration_us = now_us() - record_.start_us;
+    record_.duration_us = psx_host_mono_us() - record_.start_us;
     t_current_scope = record_.enclosing;
     const std::lock_guard lock(s.mutex);
     record_.sequence = s.ring.total() + 1;

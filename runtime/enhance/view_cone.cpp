@@ -124,7 +124,7 @@ namespace {
 
 Site* site_at(uint32_t pc) {
     const auto site = std::find_if(s.sites.begin(), s.sites.end(), [pc](const Site& known) {
-        return psx_physical(known.address ^ pc) == 0;
+        return psx_same_place(known.address, pc);
     });
     return site == s.sites.end() ? nullptr : &*site;
 }

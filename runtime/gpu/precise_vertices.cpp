@@ -11,6 +11,7 @@
 #include "core/time/frozen_time.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
+#include "gpu/gp0_commands.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/projection_switches.h"
 #include "gpu/renderer_table.h"
@@ -18,10 +19,6 @@
 PreciseDrawStats precise_draw_stats;
 
 namespace {
-
-int32_t coordinate(uint32_t half) {
-    return int32_t(half << 21) >> 21;
-}
 
 void record_triangles(const DrawCommand& command, const uint32_t* words, unsigned found) {
     command.for_each_triangle([&](const int(&corners)[3]) {
@@ -125,7 +122,7 @@ constexpr int LEFTMOST = -1024, RIGHTMOST = 1023;
 // Where a corner is whose column was cut off.
 bool find_beyond_edge(uint32_t address, uint32_t word, int32_t* x_q16) {
     constexpr int32_t FARTHEST_PLACE = 0x0FFFFFFF;
-    const int32_t x = coordinate(word), y = coordinate(word >> 16);
+    const int32_t x = sign_extend_11(word), y = sign_extend_11(word >> 16);
     int32_t exact_x, exact_y;
     uint16_t z;
     if (!gte_precision_load_word(address, word, &exact_x, &exact_y, &z) || exact_y >> 16 != y ||
@@ -141,7 +138,7 @@ void recover_corners(DrawCommand& command, const uint32_t* words) {
     for (int i = 0; i < command.corners; ++i) {
         DrawVertex& vertex = command.vertices[i];
         const uint32_t word = words[command.vertex_word(i)];
-        const int32_t x = coordinate(word);
+        const int32_t x = sign_extend_11(word);
         if (!command.has(DRAW_PRECISE)) {
             vertex.precise_x = vertex.x * 65536;
             vertex.precise_y = vertex.y * 65536;
@@ -171,7 +168,7 @@ bool gpu_recovers_large_polygon(const DrawCommand& command, const uint32_t* word
     }
     for (int i = 0; i < command.corners; ++i) {
         const uint32_t word = words[command.vertex_word(i)];
-        const int32_t y = coordinate(word >> 16);
+        const int32_t y = sign_extend_11(word >> 16);
         int32_t exact;
         if (y == LEFTMOST || y == RIGHTMOST ||
             !find_beyond_edge(command.vertex_source(i), word, &exact)) {
@@ -190,8 +187,8 @@ bool gpu_stands_in_space(const DrawCommand& command, const uint32_t* words) {
     int found = 0;
     for (int i = 0; i < command.corners; ++i) {
         const uint32_t word = words[command.vertex_word(i)];
-        found += pgxp_probe_precise_vertex(command.vertex_source(i), word, coordinate(word),
-                                           coordinate(word >> 16)) != 0;
+        found += pgxp_probe_precise_vertex(command.vertex_source(i), word, sign_extend_11(word),
+                                           sign_extend_11(word >> 16)) != 0;
     }
     if (found > 0) {
         pgxp_note_rect_bypass(found == command.corners);

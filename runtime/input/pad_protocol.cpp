@@ -58,14 +58,9 @@ Reply reply(uint8_t id, const Data& data) {
 
 // ---- Changes of the pad's type ----
 
-void forget_jogcon(Pad& pad) {
-    pad.jogcon_position = 0;
-    pad.jogcon_command = pad.jogcon_strength = 0;
-}
-
 void set_type(Pad& pad, uint8_t type) {
     if (type != pad.type) {
-        forget_jogcon(pad);
+        pad.forget_jogcon();
     }
     if ((type == PAD_NEGCON) != (pad.type == PAD_NEGCON)) {
         pad.config_mode = pad.mode_locked = false;
@@ -331,7 +326,7 @@ void sio_set_pad_connected(int index, int on) {
     pad->connected = on != 0;
     if (!on) {
         pad->small_motor = pad->large_motor = 0;
-        forget_jogcon(*pad);
+        pad->forget_jogcon();
     }
 }
 

@@ -135,8 +135,7 @@ void fill_motors(Pad& pad) {
     pad.small_motor = pad.large_motor = 0;
 }
 void fill_jogcon(Pad& pad) {
-    pad.jogcon_position = 0;
-    pad.jogcon_command = pad.jogcon_strength = 0;
+    pad.forget_jogcon();
 }
 void fill_modes(Pad& pad) {
     pad.mode_locked = false;

@@ -137,6 +137,11 @@ struct Pad {
     uint8_t small_motor = 0, large_motor = 0;
     int8_t jogcon_position = 0;  // in the last poll
     uint8_t jogcon_command = 0, jogcon_strength = 0;
+
+    void forget_jogcon() {
+        jogcon_position = 0;
+        jogcon_command = jogcon_strength = 0;
+    }
 };
 
 extern std::array<Pad, 2> pads;

@@ -24,10 +24,6 @@ RegisteredPlugin& find_or_create(std::string_view id) {
     return plugins().try_emplace(std::string(id)).first->second;
 }
 
-bool same_place(uint32_t a, uint32_t b) {
-    return psx_physical(a ^ b) == 0;
-}
-
 template <typename Callback>
 int set_callback(const char* id, Callback RegisteredPlugin::*field, Callback callback) {
     if (!id || !valid_mod_id(id) || !callback) {
@@ -47,7 +43,7 @@ int add_function_hook(const char* id, const PluginFunctionHook& hook) {
     }
     std::vector<PluginFunctionHook>& hooks = find_or_create(id).function_hooks;
     if (std::any_of(hooks.begin(), hooks.end(), [&](const PluginFunctionHook& other) {
-            return same_place(other.address, hook.address);
+            return psx_same_place(other.address, hook.address);
         })) {
         return 0;
     }

@@ -29,16 +29,6 @@ constexpr int MOST_LOANS = 3;  // a frame
 int loans = 0;
 bool thread_allowed = true;
 
-// The card's part of an operation: now, or by the render thread.
-template <auto card, typename... Args>
-void on_card(Args... args) {
-    if (hw_thread_draws()) {
-        rt_record<card>(args...);
-    } else {
-        card(args...);
-    }
-}
-
 void draw_on_card(const DrawCommand& command) {
     if (!hw_thread_draws()) {
         hw_draw(command);
@@ -178,14 +168,14 @@ bool may_write(const char* what, int x, int y, int w, int h) {
 
 void fill_rect(int x, int y, int w, int h, uint16_t color) {
     if (may_write("fill", x, y, w, h)) {
-        Mirrored<sw_fill_rect, on_card<hw_fill_rect, int, int, int, int, uint16_t>>::draw(x, y, w,
-                                                                                          h, color);
+        Mirrored<sw_fill_rect, hw_on_card<hw_fill_rect, int, int, int, int, uint16_t>>::draw(
+            x, y, w, h, color);
     }
 }
 
 void copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
     if (may_write("copy", dst_x, dst_y, w, h)) {
-        Mirrored<sw_copy_rect, on_card<hw_copy_rect, int, int, int, int, int, int>>::draw(
+        Mirrored<sw_copy_rect, hw_on_card<hw_copy_rect, int, int, int, int, int, int>>::draw(
             src_x, src_y, dst_x, dst_y, w, h);
     }
 }
@@ -205,7 +195,7 @@ void set_card_mask(HwMaskBits mask) {
     hw_drawing.mask = mask;
 }
 void set_mask_bits(int set, int check) {
-    on_card<set_card_mask>(HwMaskBits{set != 0, check != 0});
+    hw_on_card<set_card_mask>(HwMaskBits{set != 0, check != 0});
     sw_set_mask_bits(set, check);
 }
 
@@ -213,7 +203,7 @@ void set_card_window(uint32_t window) {
     hw_drawing.texture_window = window & 0xFFFFF;
 }
 void set_texture_window(uint32_t window) {
-    on_card<set_card_window>(window);
+    hw_on_card<set_card_window>(window);
     sw_set_texture_window(window);
 }
 
@@ -221,11 +211,11 @@ void set_card_dither(bool enabled) {
     hw_drawing.dither = enabled;
 }
 void set_dither(int enabled) {
-    on_card<set_card_dither>(enabled != 0);
+    hw_on_card<set_card_dither>(enabled != 0);
 }
 
 void set_draw_area(int left, int top, int right, int bottom) {
-    on_card<hw_set_draw_area>(PixelRect{left, top, right, bottom});
+    hw_on_card<hw_set_draw_area>(PixelRect{left, top, right, bottom});
     sw_set_draw_area(left, top, right, bottom);
 }
 
@@ -276,7 +266,7 @@ GpuBackendOps hw_operations(const char* name) {
 }
 
 void hw_note_texture(int kind, int x, int y, int w, int h, int src_x, int src_y) {
-    on_card<tell_packs>(kind, x, y, w, h, src_x, src_y);
+    hw_on_card<tell_packs>(kind, x, y, w, h, src_x, src_y);
 }
 
 bool hw_thread_draws() {

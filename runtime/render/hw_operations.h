@@ -36,6 +36,16 @@ bool hw_thread_is_allowed();  // and there is one
 // Whether an operation is to be recorded. False: it is this thread's to do, which now may.
 bool hw_thread_draws();
 
+// The card's part of an operation: now, or by the render thread.
+template <auto card, typename... Args>
+void hw_on_card(Args... args) {
+    if (hw_thread_draws()) {
+        rt_record<card>(args...);
+    } else {
+        card(args...);
+    }
+}
+
 // While on, the software renderer decides what VRAM holds and the card only shows a finer picture.
 void hw_set_dual(bool on);
 

@@ -187,16 +187,6 @@ void feed_back(int from_key, int from_x, int from_y, int to_x, int to_y, int w, 
     hw.unshown.add({wide.target, std::max(to_y, 0), wide.target, std::max(to_y, 0)});
 }
 
-// The emulation thread's side: with a render thread, it does the rest.
-template <auto card, typename... Args>
-void pass_on(Args... args) {
-    if (hw_thread_draws()) {
-        rt_record<card>(args...);
-    } else {
-        card(args...);
-    }
-}
-
 int read_picture(uint32_t* out, int stride, int key, int y, int h) {
     hw_take_back("wide_picture");
     const HwWidePicture picture = hw_wide_picture(key);
@@ -226,27 +216,27 @@ int read_whole(uint32_t* out, int capacity, int* width, int* height, int key) {
 void hw_add_wide_operations(GpuBackendOps& ops) {
     ops.wide_configure = [](int width, int margin) {
         note_configured(width);
-        pass_on<configure>(width, margin);
+        hw_on_card<configure>(width, margin);
     };
     ops.wide_set_view = [](int enabled, int shift, int clip_left, int clip_right) {
-        pass_on<set_view>(enabled, shift, clip_left, clip_right);
+        hw_on_card<set_view>(enabled, shift, clip_left, clip_right);
     };
     ops.wide_set_target = [](int key) {
         note_used(key);
-        pass_on<set_target>(key);
+        hw_on_card<set_target>(key);
     };
-    ops.wide_disable_target = [] { pass_on<set_target>(NO_BUFFER); };
+    ops.wide_disable_target = [] { hw_on_card<set_target>(NO_BUFFER); };
     ops.wide_clear = [](int key, int y, int h, uint16_t color) {
         note_used(key);
-        pass_on<clear>(key, y, h, color);
+        hw_on_card<clear>(key, y, h, color);
     };
     ops.wide_clear_margins = [](int key, int y, int h, uint16_t color, int sides) {
         note_used(key);
-        pass_on<clear_margins>(key, y, h, color, sides);
+        hw_on_card<clear_margins>(key, y, h, color, sides);
     };
     ops.wide_feedback_rect = [](int from_key, int from_x, int from_y, int to_x, int to_y, int w,
                                 int h, int r, int g, int b, int raw, int mode) {
-        pass_on<feed_back>(from_key, from_x, from_y, to_x, to_y, w, h, r, g, b, raw, mode);
+        hw_on_card<feed_back>(from_key, from_x, from_y, to_x, to_y, w, h, r, g, b, raw, mode);
     };
     ops.render_wide_display = read_picture;
     ops.wide_dump_full = read_whole;

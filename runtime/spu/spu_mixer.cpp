@@ -31,10 +31,6 @@ struct {
     int32_t echo[SPU_MAX_FRAMES][2];
 } s;
 
-int32_t clamp16(int32_t value) {
-    return std::clamp(value, -0x8000, 0x7FFF);
-}
-
 void take_cd_audio(uint32_t frames) {
     const uint32_t taken = g_spu_cd.pop(s.cd[0], frames);
     std::fill_n(s.cd[taken], 2 * (frames - taken), int16_t(0));
@@ -93,10 +89,10 @@ void mix_block(uint32_t frames) {
         for (uint32_t frame = 0; frame < frames; ++frame) {
             const int32_t dry = mix.dry[side][frame];
             const int32_t cd = (s.cd[frame][side] * cd_volume[side]) >> 15;
-            const int32_t sum = clamp16(s.echo[frame][side] + dry + cd);
+            const int32_t sum = spu_clamped(s.echo[frame][side] + dry + cd);
             const int32_t volume = spu_volume(volume_register, sweep);
             s.block[frame][side] = int16_t(std::min((sum * volume) >> 15, 0x7FFF));
-            s.dry[frame][side] = int16_t(clamp16(dry));
+            s.dry[frame][side] = int16_t(spu_clamped(dry));
             if (smooth) {
                 g_spu_smooth.sides[side][frame] *= float(volume) / 32768;
             }

@@ -45,10 +45,6 @@ struct {
     ReverbRegisters registers;
 } s;
 
-int32_t clamp16(int32_t value) {
-    return std::clamp(value, -0x8000, 0x7FFF);
-}
-
 // The console keeps 32 bits of the product.
 int32_t scaled(int32_t a, int32_t b) {
     return int32_t(uint32_t(a) * uint32_t(b)) >> 15;
@@ -101,7 +97,7 @@ class WorkArea {
     void write(uint32_t tap, int32_t value) const {
         if (writes_) {
             const uint32_t address = touch(tap);
-            store_le(g_spu_ram + address, int16_t(clamp16(value)));
+            store_le(g_spu_ram + address, int16_t(spu_clamped(value)));
         }
     }
 
@@ -131,7 +127,7 @@ void reflect(const WorkArea& area, uint32_t tap, uint32_t before, uint32_t delay
 void diffuse(const WorkArea& area, uint32_t tap, uint32_t delayed, int32_t gain, int32_t& sound) {
     sound -= scaled(gain, area.read(delayed));
     area.write(tap, sound);
-    sound = area.read(delayed) + scaled(gain, clamp16(sound));
+    sound = area.read(delayed) + scaled(gain, spu_clamped(sound));
 }
 
 void step(const int32_t input[2], int32_t output[2]) {
@@ -161,7 +157,7 @@ void step(const int32_t input[2], int32_t output[2]) {
         const Taps& taps = s.taps[side];
         diffuse(area, taps.all_pass_2, taps.all_pass_2_delayed, r.all_pass_gain[1], sound[side]);
         output[side] =
-            scaled(clamp16(sound[side]), int16_t(g_spu.registers[SPU_REVERB_VOLUME + side]));
+            scaled(spu_clamped(sound[side]), int16_t(g_spu.registers[SPU_REVERB_VOLUME + side]));
     }
     g_spu.reverb_position = std::max(s.base, (g_spu.reverb_position + 2) & 0x7FFFE);
 }
@@ -182,8 +178,8 @@ void spu_reverb_frame(int32_t frame[2]) {
         if (!s.taps_known) {
             find_taps();
         }
-        const int32_t input[2] = {clamp16((frame[0] + kept[0]) >> 1),
-                                  clamp16((frame[1] + kept[1]) >> 1)};
+        const int32_t input[2] = {spu_clamped((frame[0] + kept[0]) >> 1),
+                                  spu_clamped((frame[1] + kept[1]) >> 1)};
         const int32_t before[2] = {output[0], output[1]};
         step(input, output);
         frame[0] = (before[0] + output[0]) >> 1;

@@ -2,6 +2,7 @@
 // the mixer moves it on, save states carry it. Nobody outside this folder includes it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "spu/spu_registers.h"
@@ -132,6 +133,11 @@ inline const uint16_t* spu_voice_registers(uint32_t voice) {
 
 inline uint32_t spu_mask(SpuRegister low) {
     return g_spu.registers[low] | uint32_t(g_spu.registers[low + 1]) << 16;
+}
+
+// To what a sample can hold.
+inline int32_t spu_clamped(int32_t value) {
+    return std::clamp(value, -0x8000, 0x7FFF);
 }
 
 // The volume that a register stands for outside sweep mode.

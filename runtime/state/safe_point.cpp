@@ -49,7 +49,7 @@ bool is_resume_pc(uint32_t pc) {
 uint32_t find_safe_pc(const CPUState& cpu, uint32_t hint) {
     const uint32_t pc = find_resume_pc(cpu, hint);
     // Without a hint only the CPU itself can vouch for the address.
-    const bool certain = hint != 0 || (cpu.pc != 0 && psx_physical(cpu.pc ^ pc) == 0);
+    const bool certain = hint != 0 || (cpu.pc != 0 && psx_same_place(cpu.pc, pc));
     return pc && certain && psx_irq_resume_context_snapshot_safe_at(pc) ? pc : 0;
 }
 

@@ -5,12 +5,16 @@
 
 #include <algorithm>
 
-uint64_t psx_host_mono_ms() {
+uint64_t psx_host_mono_us() {
     timespec now;
     if (clock_gettime(CLOCK_MONOTONIC, &now) != 0) {
-        return uint64_t(std::time(nullptr)) * 1000;
+        return uint64_t(std::time(nullptr)) * 1000000;
     }
-    return uint64_t(now.tv_sec) * 1000 + uint64_t(now.tv_nsec) / 1000000;
+    return uint64_t(now.tv_sec) * 1000000 + uint64_t(now.tv_nsec) / 1000;
+}
+
+uint64_t psx_host_mono_ms() {
+    return psx_host_mono_us() / 1000;
 }
 
 void psx_host_sleep_micros(uint64_t microseconds) {

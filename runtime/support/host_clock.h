@@ -7,7 +7,9 @@
 
 PSX_C_BEGIN
 
-uint64_t psx_host_mono_ms(void);  // milliseconds of a clock that never jumps
+// Of a clock that never jumps.
+uint64_t psx_host_mono_us(void);
+uint64_t psx_host_mono_ms(void);
 
 // Sleep on through interruptions by signals; 0 returns at once.
 void psx_host_sleep_micros(uint64_t microseconds);

@@ -145,7 +145,7 @@ uint32_t in_common(const CPUState* cpu, Instruction in, int32_t margin, uint32_t
     for (const WidescreenSxyCullSite& site : widescreen_sites().sxy_culls) {
         const uint32_t* const end = site.fold_addresses + site.vertex_count;
         const auto vertex = std::find_if(site.fold_addresses, end, [in](uint32_t address) {
-            return psx_physical(address ^ in.pc()) == 0;
+            return psx_same_place(address, in.pc());
         });
         bool same_code =
             vertex != end && fetch_word(site.consumer_address) == site.consumer_expected;

@@ -254,8 +254,7 @@ void replay_call(const CPUState& compiled) {
     {
         const ReplayScope scope;
         while (steps < MOST_CALL_STEPS && last != Step::UNSUPPORTED && !s_trace.ended_early()) {
-            const bool is_back = compiled.pc != 0 && steps > 0 &&
-                                 psx_physical(pc ^ compiled.pc) == 0 &&
+            const bool is_back = compiled.pc != 0 && steps > 0 && psx_same_place(pc, compiled.pc) &&
                                  s_trace.replayed == s_trace.recorded;
             if (is_back) {
                 break;

@@ -57,10 +57,6 @@ RunState s;
 EnvSwitch s_entry_poll("PSX_DIRTY_ENTRY_POLL", EnvRule::ON_UNLESS_0);
 
 // Guest address to physical address, RAM mirrors folded.
-bool same_address(uint32_t a, uint32_t b) {
-    return psx_physical(a ^ b) == 0;
-}
-
 bool is_local_dirty_target(uint32_t address) {
     uint32_t phys = psx_physical(address);
     return phys >= PSX_KERNEL_RAM_END && dirty_ram_is_dirty(phys);
@@ -148,7 +144,7 @@ bool poll_at_entry(CPUState* cpu, uint32_t target) {
     }
     cpu->pc = target;
     psx_check_interrupts_at(cpu, target);
-    bool moved = cpu->pc != 0 && !same_address(cpu->pc, target);
+    bool moved = cpu->pc != 0 && !psx_same_place(cpu->pc, target);
     if (!moved) {
         cpu->pc = 0;
     }
@@ -209,7 +205,7 @@ bool stays_in_ram(const CPUState* cpu, uint32_t return_pc) {
 }
 
 void count_frozen_call(uint32_t target) {
-    if (g_insn_freeze_addr != 0 && same_address(target, g_insn_freeze_addr) &&
+    if (g_insn_freeze_addr != 0 && psx_same_place(target, g_insn_freeze_addr) &&
         overlay_fp_enabled() && overlay_loader_is_candidate(psx_physical(target)) &&
         ++g_insn_freeze_count == g_insn_freeze_nth) {
         g_insn_log_frozen = 1;

@@ -69,10 +69,6 @@ inline uint32_t pending_lines() {
     return i_stat & i_mask & IRQ_LINES;
 }
 
-inline bool same_address(uint32_t a, uint32_t b) {
-    return psx_physical(a ^ b) == 0;
-}
-
 // Sends the guest to its handler for what is pending: cpu->pc tells where that is.
 void deliver(CPUState* cpu);
 

@@ -59,7 +59,7 @@ bool can_leave_host_frames(uint32_t pc) {
     return site == PUMP_NONE ||
            (site <= PUMP_LONG_RUN && site != PUMP_AFTER_CALL && !g_call_unit_depth &&
             g_psx_dispatch_depth <= 1 && pc != 0 && pc % 4 == 0 && g_dirty_safe_resume_pc &&
-            same_address(pc, g_dirty_safe_resume_pc));
+            psx_same_place(pc, g_dirty_safe_resume_pc));
 }
 
 // What every BIOS puts at the vector in RAM: lui, addiu and jr with one register. It is followed

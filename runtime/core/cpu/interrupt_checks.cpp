@@ -234,14 +234,14 @@ int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc) {
     }
     cpu->pc = 0;
     psx_check_interrupts_at(cpu, next_pc);
-    if (same_address(cpu->pc, next_pc)) {
+    if (psx_same_place(cpu->pc, next_pc)) {
         cpu->pc = 0;
     }
     return cpu->pc != 0;
 }
 
 int psx_interrupts_checked_at_current_cycle(uint32_t pc) {
-    return s.last_check_cycle == psx_cycle_count && same_address(s.last_check_pc, pc);
+    return s.last_check_cycle == psx_cycle_count && psx_same_place(s.last_check_pc, pc);
 }
 
 void psx_interrupts_count_as_checked(uint32_t pc) {

@@ -25,6 +25,11 @@ static inline uint32_t psx_physical(uint32_t address) {
     return address & 0x1FFFFFFFu;
 }
 
+// Whether two addresses name one place, through whichever segments.
+static inline int psx_same_place(uint32_t a, uint32_t b) {
+    return psx_physical(a ^ b) == 0;
+}
+
 // Whether only RAM can be there. Segments are not looked at.
 static inline int psx_is_ram(uint32_t address) {
     return (address & 0x1F800000u) == 0;
