@@ -43,8 +43,6 @@ struct DrawVertex {
         uint32_t origin;       // a vertex of the game's world (core/cpu/gte_origins.h); 0: unknown
         uint16_t uv_parts[2];  // what u and v leave out, in 1/65536 texels
     };
-
-    bool is_3d() const { return depth > 0; }
 };
 
 struct DrawCommand {

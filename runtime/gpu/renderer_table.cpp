@@ -105,12 +105,6 @@ int gr_backend() {
     return current.renderer;
 }
 
-void gr_refresh_backend() {
-    if (current.renderer == RENDERER_OPENGL) {
-        current.ops = gl_backend_get();
-    }
-}
-
 int gr_wide_supported() {
     return current.ops->render_wide_display != nullptr;
 }

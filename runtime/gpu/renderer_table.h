@@ -88,8 +88,6 @@ extern const GpuBackendOps SW_BACKEND;
 // Takes RENDERER_...; what cannot be had, or is unknown, becomes the software renderer.
 void gr_set_backend(int renderer);
 int gr_backend(void);
-// Reads the OpenGL table again after its render thread has started or stopped.
-void gr_refresh_backend(void);
 int gr_wide_supported(void);
 int psx_mod_texture_banks_supported(void);
 bool gr_has_texture_bank(uint32_t bank);  // false: nothing can be drawn with it

@@ -10,8 +10,7 @@ struct GpuBackendOps;  // gpu/renderer_table.h
 
 PSX_C_BEGIN
 
-// Their tables; null where the program has no such renderer. That of OpenGL changes when its render
-// thread starts or stops (gr_refresh_backend).
+// Their tables; null where the program has no such renderer.
 const struct GpuBackendOps* gl_backend_get(void);
 const struct GpuBackendOps* vk_backend_get(void);
 

@@ -18,7 +18,6 @@ struct Batch {
     HwVertex vertices[CAPACITY];
     int count = 0;
     HwBatchKind kind = {};
-    HwBatchCounts counts = {};
 } batch;
 
 // Whether the inner sides of the edges of `a` leave `b` out: then the triangles share no pixel.
@@ -61,8 +60,6 @@ void send(const HwVertex* vertices, int count, const HwBatchKind& kind, int line
     }
     const int targets = hw_wide_needs(vertices, count) ? hw.target_count : 1;
     hw.device->draw({vertices, count, kind, hw.targets, targets});
-    ++batch.counts.flushes;
-    batch.counts.vertices += uint64_t(count);
 }
 
 // ---- Images of texture packs ------------------------------------------------------------------
@@ -183,8 +180,4 @@ void hw_batch_flush(int line) {
 
 void hw_batch_forget() {
     batch.count = open_count = 0;
-}
-
-HwBatchCounts hw_batch_counts() {
-    return batch.counts;
 }

@@ -29,8 +29,3 @@ void hw_batch_add(const HwVertex* vertices, int count, HwBatchKind kind, bool or
 // `line`: of the caller, for statistics.
 void hw_batch_flush(int line = __builtin_LINE());
 void hw_batch_forget();  // without drawing it
-
-struct HwBatchCounts {
-    uint64_t vertices, flushes;
-};
-HwBatchCounts hw_batch_counts();

@@ -23,7 +23,6 @@ struct DrawProgram {
     GLint image_kind = -1, image_area = -1, dither = -1, accurate = -1, nearer = -1;
     GLint shift = -1, scale = -1;
     int drawn_scale = 0;  // that the last two stand for
-    uint64_t draw_calls = 0;
 } program;
 
 void make_vertex_array() {
@@ -57,7 +56,6 @@ void draw_step(int count, Marked marked, bool subtract, GLenum stencil_operation
     gl.BlendFuncSeparate(GL_ONE, subtract ? GL_ONE : GL_SRC1_ALPHA, GL_ONE, GL_ZERO);
     gl.StencilOp(GL_KEEP, GL_KEEP, stencil_operation);
     gl.DrawArrays(GL_TRIANGLES, 0, count);
-    ++program.draw_calls;
 }
 
 // Notes in the stencil whether what is seen now belongs to the scene.
@@ -401,10 +399,6 @@ bool gl_gather_rect(int x, int y, int w, int h) {
                 gl_in_picture(piece.moved(column - piece.x0, row - piece.y0)));
     });
     return true;
-}
-
-uint64_t gl_draw_calls() {
-    return program.draw_calls;
 }
 
 // ---- The program that draws triangles -------------------------------------------------------

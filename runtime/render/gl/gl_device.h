@@ -18,8 +18,6 @@ bool gl_gather_rect(int x, int y, int w, int h);
 // Draws it, from this pixel on, into the area of another surface.
 void gl_paste_scratch(const GlSurface& to, const PixelRect& area, int x, int y, HwMaskBits mask);
 
-uint64_t gl_draw_calls();  // since the start
-
 // ---- The program that draws triangles ----
 
 struct GlDrawOptions {

@@ -143,11 +143,3 @@ int gl_renderer_vram_diff(int* count, GlVramBox* box, int32_t places[8][2], uint
     }
     return kept + 1;
 }
-
-void gl_renderer_draw_counts(uint64_t* triangles, uint64_t* batches, uint64_t* draw_calls) {
-    hw_take_back("draw_counts");
-    const HwBatchCounts counts = hw_batch_counts();
-    *triangles = counts.vertices / 3;
-    *batches = counts.flushes;
-    *draw_calls = gl_draw_calls();
-}

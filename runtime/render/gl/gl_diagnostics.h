@@ -61,7 +61,4 @@ int gl_renderer_fbo_peek(int x, int y, int width, int height, uint16_t* pixels);
 // OpenGL.
 int gl_renderer_vram_diff(int* count, GlVramBox* box, int32_t places[8][2], uint16_t values[8][2]);
 
-// Since the start: triangles, batches and draw calls.
-void gl_renderer_draw_counts(uint64_t* triangles, uint64_t* batches, uint64_t* draw_calls);
-
 PSX_C_END
