@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <climits>
 #include <cstdio>
 #include <vector>
 
@@ -177,26 +178,12 @@ fs::path discover_retail_bios_near(const char* program) {
         uint64_t size = 0;
         const PsxBiosBackend* backend = bios_backend_for_file(image, &crc32, &size);
         if (psx_bios_registry_seeded_count() == 0) {
-            return size == BIOS_IMAGE_BYTES && crc32 == usual_bios_image.crc32;
+            return size == PSX_BIOS_ROM_BYTES && crc32 == usual_bios_image.crc32;
         }
         return backend ? !backend->image->bundled
                        : modules_supported() && psx_bios_module_known_id(crc32, uint32_t(size));
     };
-    std::error_code error;
-    for (fs::path folder = absolute_or_same(exe_dir_from_argv(program));
-         folder != folder.parent_path(); folder = folder.parent_path()) {
-        for (const char* below :
-             {"bios", ".", "system", "firmware", "tessarune/bios", "tessarune-v4/bios"}) {
-            for (const char* name :
-                 {USUAL_BIOS_FILE, "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
-                const fs::path image = (folder / below / name).lexically_normal();
-                if (fs::is_regular_file(image, error) && usable(image)) {
-                    return image;
-                }
-            }
-        }
-    }
-    return {};
+    return find_bios_file(absolute_or_same(exe_dir_from_argv(program)), INT_MAX, usable);
 }
 
 fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& configured) {

@@ -7,15 +7,10 @@
 #include <filesystem>
 #include <string>
 
-#include "guest/bios_backends.h"
+#include "codegen/bios_modules.h"
+#include "core/memory/address_map.h"
 
 struct LaunchState;
-
-constexpr uint32_t BIOS_IMAGE_BYTES = 512 * 1024;
-
-// The image that messages ask for, and the name of the file that it usually comes in.
-inline const PsxKnownBiosImage& usual_bios_image = psx_known_bios_images[0];
-constexpr char USUAL_BIOS_FILE[] = "SCPH1001.BIN";
 
 // Where a configured BIOS path leads: itself, a file of the same model, or one in a folder above
 // the program. A path that leads nowhere comes back as it is.

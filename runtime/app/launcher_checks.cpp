@@ -66,12 +66,12 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
         copy_text(out.message, "BIOS file not found.");
         return;
     }
-    if (file.size() != BIOS_IMAGE_BYTES) {
+    if (file.size() != PSX_BIOS_ROM_BYTES) {
         copy_text(out.message, fmt::format("BIOS must be exactly {} bytes (got {}). Use {}.",
-                                           BIOS_IMAGE_BYTES, file.size(), USUAL_BIOS_FILE));
+                                           PSX_BIOS_ROM_BYTES, file.size(), USUAL_BIOS_FILE));
         return;
     }
-    std::vector<uint8_t> content(BIOS_IMAGE_BYTES);
+    std::vector<uint8_t> content(PSX_BIOS_ROM_BYTES);
     if (!file.read_at(0, content.data(), content.size())) {
         copy_text(out.message, "Failed to read BIOS file.");
         return;
@@ -88,7 +88,7 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
         return;
     }
 
-    const char* model = modules ? psx_bios_module_known_id(crc32, BIOS_IMAGE_BYTES) : nullptr;
+    const char* model = modules ? psx_bios_module_known_id(crc32, PSX_BIOS_ROM_BYTES) : nullptr;
     if (model) {
         out.is_retail = 0;
         out.usable = psx_bios_module_is_cached(image.c_str(), folder.c_str());

@@ -22,8 +22,6 @@
 
 namespace {
 
-constexpr const char* RENDERER_NAMES[] = {"software", "opengl", "vulkan"};
-
 void request_backend(int renderer, const char* remark) {
     gr_set_backend(renderer);
     std::printf("tessarune: renderer backend requested: %s%s\n", RENDERER_NAMES[renderer], remark);
@@ -82,7 +80,7 @@ void set_internal_scale(bool netplay) {
     int scale = std::max(g_host_output.internal_scale, 1);
     if (scale > most) {
         std::printf("tessarune: supersampling %dx clamped to %dx (%s maximum)\n", scale, most,
-                    g_host_output.renderer == RENDERER_VULKAN ? "vulkan" : "software");
+                    RENDERER_NAMES[g_host_output.renderer]);
         scale = most;
     }
     const bool dual = g_host_output.dual_raster && gl_renderer_cpu_auth_dual();

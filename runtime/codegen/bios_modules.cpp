@@ -419,3 +419,20 @@ void psx_bios_module_set_progress(void (*progress)(void*, const char*, float), v
 const char* psx_bios_module_last_message() {
     return s.last_message;
 }
+
+fs::path find_bios_file(fs::path folder, int levels,
+                        const std::function<bool(const fs::path&)>& accepts) {
+    for (; levels >= 0 && folder != folder.parent_path(); --levels, folder = folder.parent_path()) {
+        for (const char* below :
+             {"bios", ".", "system", "firmware", "tessarune/bios", "tessarune-v4/bios"}) {
+            for (const char* name :
+                 {USUAL_BIOS_FILE, "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
+                const fs::path image = (folder / below / name).lexically_normal();
+                if (is_file(image) && accepts(image)) {
+                    return image;
+                }
+            }
+        }
+    }
+    return {};
+}

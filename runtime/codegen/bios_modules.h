@@ -6,6 +6,9 @@
 
 #include <stdint.h>
 
+#include <filesystem>
+#include <functional>
+
 #include "guest/bios_backends.h"
 #include "support/c_linkage.h"
 
@@ -33,3 +36,15 @@ void psx_bios_module_set_progress(void (*progress)(void* context, const char* te
 const char* psx_bios_module_last_message(void);
 
 PSX_C_END
+
+// ---- The players' files ----
+
+// The image that messages ask for, and the name of the file that it usually comes in.
+inline const PsxKnownBiosImage& usual_bios_image = psx_known_bios_images[0];
+constexpr char USUAL_BIOS_FILE[] = "SCPH1001.BIN";
+
+// Looks where such files usually lie, in the folder and in so many above it. Empty when there is
+// none that `accepts` takes.
+std::filesystem::path find_bios_file(
+    std::filesystem::path folder, int levels,
+    const std::function<bool(const std::filesystem::path&)>& accepts);

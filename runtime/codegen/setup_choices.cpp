@@ -10,9 +10,9 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "codegen/bios_modules.h"
 #include "codegen/setup_state.h"
 #include "core/memory/address_map.h"
-#include "guest/bios_backends.h"
 #include "settings/folders.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
@@ -64,25 +64,7 @@ bool is_expected_bios(const fs::path& path) {
     const FileReader file(path);
     std::vector<uint8_t> image(file.size() == PSX_BIOS_ROM_BYTES ? PSX_BIOS_ROM_BYTES : 0);
     return !image.empty() && file.read_at(0, image.data(), image.size()) &&
-           crc32_compute(image.data(), image.size()) == PSX_SCPH1001_CRC32;
-}
-
-fs::path find_bios_near(fs::path folder) {
-    constexpr int LEVELS = 6;
-    for (int level = 0; level < LEVELS && !folder.empty(); ++level) {
-        for (const char* below :
-             {"bios", "", "system", "firmware", "tessarune/bios", "tessarune-v4/bios"}) {
-            for (const char* name :
-                 {"SCPH1001.BIN", "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
-                const fs::path image = folder / below / name;
-                if (is_file(image) && is_expected_bios(image)) {
-                    return image;
-                }
-            }
-        }
-        folder = folder == folder.parent_path() ? fs::path() : folder.parent_path();
-    }
-    return {};
+           crc32_compute(image.data(), image.size()) == usual_bios_image.crc32;
 }
 
 }  // namespace
@@ -165,8 +147,10 @@ void resolve_bios_arg() {
     if (s.bios_chosen || std::any_of(std::begin(remembered), std::end(remembered), is_file)) {
         return;
     }
+    constexpr int LEVELS_ABOVE = 5;
     for (const fs::path& start : {s.project_root, s.expected_exe.parent_path()}) {
-        if (const fs::path found = find_bios_near(start); !found.empty()) {
+        if (const fs::path found = find_bios_file(start, LEVELS_ABOVE, is_expected_bios);
+            !found.empty()) {
             s.staged_bios = absolutize_existing_file(found);
             write_side_files(BIOS_SIDE_FILE, s.staged_bios);
             std::fprintf(stderr, "tessarune-codegen: setup adopted retail BIOS %s\n",

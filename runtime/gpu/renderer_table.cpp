@@ -76,25 +76,20 @@ void observe_texture(const DrawCommand& command) {
 
 void gr_set_backend(int renderer) {
     soft_threads_stop();
-    const GpuBackendOps* ops = nullptr;
-    const char* name = "";
-    if (renderer == RENDERER_VULKAN) {
-        name = "vulkan";
-        ops = vk_backend_get();
-    } else if (renderer == RENDERER_OPENGL) {
-        name = "opengl";
-        ops = gl_backend_get();
-    }
+    const bool of_card = renderer == RENDERER_OPENGL || renderer == RENDERER_VULKAN;
+    const GpuBackendOps* ops = renderer == RENDERER_VULKAN   ? vk_backend_get()
+                               : renderer == RENDERER_OPENGL ? gl_backend_get()
+                                                             : nullptr;
     if (ops) {
-        std::printf("tessarune: renderer = %s (%s)\n", name, ops->name);
+        std::printf("tessarune: renderer = %s (%s)\n", RENDERER_NAMES[renderer], ops->name);
         current.ops = ops;
         current.renderer = renderer;
         return;
     }
-    if (*name) {
+    if (of_card) {
         std::printf(
             "tessarune: renderer = %s requested but unavailable — falling back to software\n",
-            name);
+            RENDERER_NAMES[renderer]);
     }
     current.ops = &SW_BACKEND;
     current.renderer = RENDERER_SOFTWARE;

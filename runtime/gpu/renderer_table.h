@@ -12,6 +12,7 @@
 #include "support/c_linkage.h"
 
 enum { RENDERER_SOFTWARE = 0, RENDERER_OPENGL = 1, RENDERER_VULKAN = 2 };
+inline constexpr const char* RENDERER_NAMES[] = {"software", "opengl", "vulkan"};  // in settings
 
 // How many times finer than the console a renderer draws at most.
 constexpr int gr_largest_scale(int renderer) {

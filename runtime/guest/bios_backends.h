@@ -9,9 +9,6 @@
 #include "guest/cpu_state.h"
 #include "support/c_linkage.h"
 
-// The retail image that players are asked for: SCPH-1001.
-#define PSX_SCPH1001_CRC32 0x37157331u
-
 PSX_C_BEGIN
 
 // The facts of one ROM image. An address of 0 means that the image offers no such place.

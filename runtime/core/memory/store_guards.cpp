@@ -60,8 +60,8 @@ uint64_t g_d44_seq;
 
 int scph1001_relocated_store(uint32_t ram_pc, uint32_t rom_pc) {
     const uint32_t phys = psx_physical(ram_pc);
-    return g_debug_last_store_pc == ram_pc && psx_bios_image.crc32 == PSX_SCPH1001_CRC32 &&
-           phys <= 0x7FFFFC &&
+    return g_debug_last_store_pc == ram_pc &&
+           psx_bios_image.crc32 == psx_known_bios_images[0].crc32 && phys <= 0x7FFFFC &&
            ram_word(phys) == load_le<uint32_t>(memory_get_bios_rom_ptr() + (rom_pc & 0x7FFFC));
 }
 

@@ -22,7 +22,6 @@ namespace {
 constexpr int NOT_GIVEN = -1000000;
 
 void handle_video_info(const char*, Reply& reply) {
-    constexpr const char* BACKENDS[] = {"software", "opengl", "vulkan"};
     int preset = 0, lines = 0, scale = 0, dense = 0, width = 0, height = 0, wide = 0, high = 0;
     psx_video_resolution_info(&preset, &lines, &scale, &dense, &width, &height, &wide, &high);
     GpuDisplayInfo display;
@@ -33,7 +32,7 @@ void handle_video_info(const char*, Reply& reply) {
     const int has_gl = gl_renderer_scale_info(&gl);
     reply.add({{"dynamic", dynamic}, {"level", level}, {"floor", floor}});
     reply.add({{"alloc_scale", gl.allocation_scale},
-               {"backend", BACKENDS[gr_backend()]},
+               {"backend", RENDERER_NAMES[gr_backend()]},
                {"preset", preset},
                {"reference_lines", lines},
                {"requested_scale", scale},
