@@ -13,6 +13,7 @@
 #include <mutex>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "frontend/menus/menu_draw_imgui.h"
 #include "frontend/menus/menu_host.h"
@@ -93,16 +94,23 @@ void keep_pausing(bool pauses) {
 
 // ---- Items ----
 
-// Entries that show and change one of the host's video settings.
+// Entries that show and change one of the host's video settings. Those without a label are among
+// the standard ones.
 constexpr struct {
-    const char* key;
+    BrannicRuntimeUiItem item;
     int32_t PsxHostVideoSettings::*setting;
-} VIDEO_ITEMS[] = {{"display.fullscreen", &PsxHostVideoSettings::fullscreen_mode},
-                   {"graphics.render_thread", &PsxHostVideoSettings::render_thread}};
+} VIDEO_ITEMS[] = {{{.key = "display.fullscreen"}, &PsxHostVideoSettings::fullscreen_mode},
+                   {{.key = "graphics.render_thread",
+                     .section = "Graphics",
+                     .label = "Render thread",
+                     .help = "Use a second CPU thread; restarts when this menu closes.",
+                     .kind = MENU_TOGGLE,
+                     .max = 1},
+                    &PsxHostVideoSettings::render_thread}};
 
 int32_t* video_setting(const BrannicRuntimeUiItem* item) {
-    for (const auto& [key, setting] : VIDEO_ITEMS) {
-        if (is(item, key)) {
+    for (const auto& [known, setting] : VIDEO_ITEMS) {
+        if (is(item, known.key)) {
             return &(menu.video.*setting);
         }
     }
@@ -230,27 +238,27 @@ void shown_or_hidden(void*, int open) {
 }
 
 BrannicRuntimeUi* make_model(int disc_count) {
-    constexpr size_t ABOUT_DISCS = 2;  // the last ones of these
-    const BrannicRuntimeUiItem extra[] = {
-        {.key = "graphics.render_thread",
-         .section = "Graphics",
-         .label = "Render thread",
-         .help = "Use a second CPU thread; restarts when this menu closes.",
-         .kind = MENU_TOGGLE,
-         .max = 1},
-        {.key = "media.disc",
-         .section = "Disc",
-         .label = "Selected disc",
-         .help = "Choose a disc, then Insert disc and resume.",
-         .kind = MENU_RANGE,
-         .min = 1,
-         .max = std::max(disc_count, 1),
-         .step = 1},
-        {.key = "media.insert",
-         .section = "Disc",
-         .label = "Insert disc and resume",
-         .help = "Change the disc while the game keeps running.",
-         .kind = MENU_ACTION}};
+    std::vector<BrannicRuntimeUiItem> extra;
+    for (const auto& video : VIDEO_ITEMS) {
+        if (video.item.label) {
+            extra.push_back(video.item);
+        }
+    }
+    if (disc_count > 1) {
+        extra.push_back({.key = "media.disc",
+                         .section = "Disc",
+                         .label = "Selected disc",
+                         .help = "Choose a disc, then Insert disc and resume.",
+                         .kind = MENU_RANGE,
+                         .min = 1,
+                         .max = disc_count,
+                         .step = 1});
+        extra.push_back({.key = "media.insert",
+                         .section = "Disc",
+                         .label = "Insert disc and resume",
+                         .help = "Change the disc while the game keeps running.",
+                         .kind = MENU_ACTION});
+    }
     const BrannicRuntimeUiStandardDesc desc = {
         .menu = {.title = "Game menu",
                  .subtitle = menu.subtitle,
@@ -264,8 +272,8 @@ BrannicRuntimeUi* make_model(int disc_count) {
                  .back_label = "Esc / Circle"},
         .item_mask = MENU_ITEM_FULLSCREEN | MENU_ITEM_RESUME | MENU_ITEM_PAUSE_IN_MENU |
                      MENU_ITEM_RETURN_TO_LAUNCHER | MENU_ITEM_QUIT,
-        .extra_items = extra,
-        .extra_count = std::size(extra) - (disc_count < 2 ? ABOUT_DISCS : 0)};
+        .extra_items = extra.data(),
+        .extra_count = extra.size()};
     return brannic_runtime_ui_create_standard(&desc);
 }
 
