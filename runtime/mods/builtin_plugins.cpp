@@ -17,6 +17,7 @@
 #include "mods/host_requests.h"
 #include "mods/mod_options.h"
 #include "mods/plugin_api.h"
+#include "settings/settings.h"
 #include "support/ascii.h"
 
 namespace {
@@ -42,15 +43,8 @@ class Options {
         return number > 0 ? uint32_t(number) : fallback;
     }
 
-    template <size_t Words>
-    int word(const char* option, const std::pair<const char*, int> (&words)[Words]) const {
-        const std::string value = text(option);
-        for (const auto& [word, meaning] : words) {
-            if (value == word) {
-                return meaning;
-            }
-        }
-        return KEEP;
+    int word(const char* option, const TessaruneV4::SettingWords& words) const {
+        return TessaruneV4::code_of_word(text(option), words).value_or(KEEP);
     }
 
     // One of the numbers, else the last.
@@ -123,18 +117,16 @@ void replace_textures() {
 void look_like_a_tube() {
     const Options options("psx.enhancement.crt-filter", "crt-filter");
     const uint32_t strength = options.count("scanline_strength", 50);
-    psx_host_enh_request_crt(
-        options.word("screen_model", {{"crt", 1}, {"composite", 2}, {"trinitron", 3}}),
-        options.word("scanlines", {{"on", 1}, {"off", 0}}), strength <= 100 ? int(strength) : 50);
+    psx_host_enh_request_crt(options.word("screen_model", TessaruneV4::SCREEN_WORDS),
+                             options.word("scanlines", {{"on", 1}, {"off", 0}}),
+                             strength <= 100 ? int(strength) : 50);
 }
 
 void filter_images() {
     const Options options("psx.enhancement.image-filtering", "image-filtering");
-    psx_host_enh_request_image(
-        options.word("smoothing", {{"smooth", 1}, {"sharp", 0}}),
-        options.word("texture_filtering", {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}}),
-        options.word("fmv_filtering",
-                     {{"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}}));
+    psx_host_enh_request_image(options.word("smoothing", {{"smooth", 1}, {"sharp", 0}}),
+                               options.word("texture_filtering", TessaruneV4::TEXTURE_FILTER_WORDS),
+                               options.word("fmv_filtering", TessaruneV4::FMV_FILTER_WORDS));
 }
 
 // The demonstration game's: it draws as much of its yard as there is room for.

@@ -20,15 +20,15 @@ const SettingWords ANTIALIASING_WORDS = {{"off", 0}, {"fxaa", 1}, {"fxaa_hq", 2}
 const SettingWords FRAME_GENERATION_WORDS = {{"redraw", 0}, {"reprojection", 1}};
 const SettingWords FMV_FILTER_WORDS = {
     {"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}};
+const SettingWords TEXTURE_FILTER_WORDS = {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}};
+const SettingWords SCREEN_WORDS = {{"raw", 0}, {"crt", 1}, {"composite", 2}, {"trinitron", 3}};
 const SettingWords PAD_MODE_WORDS = {{"analog", PAD_MODE_ANALOG}, {"digital", PAD_MODE_DIGITAL}};
 
 namespace {
 
-const SettingWords TEXTURE_FILTER_WORDS = {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}};
 const SettingWords TEXTURE_LOD_WORDS = {{"off", 0}, {"mipmap", 1}};
 const SettingWords DITHERING_WORDS = {{"off", 0}, {"on", 1}, {"scaled", 1}, {"fine", 2}};
 const SettingWords PGXP_SEAM_WORDS = {{"off", 0}, {"fine", 1}, {"wide", 2}};
-const SettingWords SCREEN_WORDS = {{"raw", 0}, {"crt", 1}, {"composite", 2}, {"trinitron", 3}};
 const SettingWords FAST_FORWARD_WORDS = {{"hold", 0}, {"toggle", 1}};
 
 // The whole text as a number from 1 to 99; 0 for anything else.

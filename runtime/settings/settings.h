@@ -137,13 +137,15 @@ const std::vector<Setting>& settings_table();
 // Null when there is no such setting.
 const Setting* find_setting(std::string_view table, std::string_view key);
 
-// ---- Words for both files ---------------------------------------------------------------------
+// ---- Words for both files, and for the options of mods ---------------------------------------
 
 extern const SettingWords RENDERER_WORDS;
 extern const SettingWords VSYNC_WORDS;  // -1 adaptive, 0 off, 1 on, 2 variable refresh
 extern const SettingWords ANTIALIASING_WORDS;
 extern const SettingWords FRAME_GENERATION_WORDS;
 extern const SettingWords FMV_FILTER_WORDS;
+extern const SettingWords TEXTURE_FILTER_WORDS;
+extern const SettingWords SCREEN_WORDS;
 extern const SettingWords PAD_MODE_WORDS;
 
 // The code of a word; nothing for any other text.
