@@ -42,6 +42,11 @@ with RunningGame(*sys.argv[1:]) as game:
         for key in keys:
             send(name, **{key: 1})
 
+    # Commands that show a device show all that it keeps when asked.
+    drive = game.ask("cdrom_state", fields=1)
+    assert drive["fields"]["params.count"] == drive["param_count"], drive["fields"]
+    assert "fields" not in game.ask("cdrom_state")
+
     # Whatever that has switched on or paused.
     game.wait_until(lambda: game.ask("host_pause", on=0)["depth"] == 0)
     frame = game.ask("frame")["frame"]
