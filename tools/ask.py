@@ -3,6 +3,7 @@
 
     tools/ask.py                               all commands, with the keys that they read
     tools/ask.py read_ram addr=80010000 len=64
+    tools/ask.py cdrom_state fields=1          with all that the drive keeps in saved states
     tools/ask.py --port 4371 screenshot_file path=/tmp/now.png
 
 Numbers are sent as numbers, everything else as text; addresses are hexadecimal. Scripts in Python
