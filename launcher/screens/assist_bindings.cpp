@@ -12,8 +12,6 @@
 
 namespace {
 
-// Codes of shortcuts: a button from 1, half an axis from 100, a mask of buttons from 1000.
-
 // This console's single buttons are shortcuts only while Select is held.
 bool needs_select(const LauncherModel& m, int code) {
     return has_binding_files(m) && code > 0 && code < SHORTCUT_CHORDS;
