@@ -130,7 +130,7 @@ int gte_geometry_correction_lookup(uint32_t point, int32_t* x, int32_t* y, uint1
 }
 
 int gte_geometry_correction_probe(uint32_t point, int32_t* x, int32_t* y, uint16_t* depth) {
-    GteCorrectionStats uncounted;
+    GteCorrectionStats uncounted = {};
     return gte_places.find(point, x, y, depth, &uncounted);
 }
 
