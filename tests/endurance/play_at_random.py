@@ -260,7 +260,7 @@ class Life(RunningGame):
             [self.press, self.start_or_pause, self.drive, self.key, self.gamepad, self.mouse, self.walk_through_a_menu,
              self.back_to_the_launcher, self.state, self.resolution, self.option, self.picture, self.window, self.disc,
              self.speed, self.photograph],
-            [10, 5, 40, 6, 3, 2, 4, 1, 5, 2, 4, 6, 2, 1, 2, 2])[0]
+            [10, 5, 40, 6, 3, 2, 4, 2, 5, 2, 4, 6, 2, 1, 2, 2])[0]
         action()
 
     # ---- From beginning to end ----
