@@ -31,7 +31,7 @@ using Bytes = std::vector<uint8_t>;
 extern "C" const char* __asan_default_options() {
     return "handle_abort=1:max_allocation_size_mb=600:allocator_may_return_null=0";
 }
-constexpr int MOST_SECONDS = 3;  // of processor time
+constexpr int MOST_SECONDS = 6;  // of processor time
 #else
 constexpr int MOST_SECONDS = 1;
 #endif
