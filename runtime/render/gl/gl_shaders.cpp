@@ -259,11 +259,16 @@ uint edge_texel(vec2 at, uint hit) {
 }
 #endif
 
+// Products of a texel and a shade are often whole numbers. A bit more than nothing keeps rounding
+// from deciding between two levels, differently in each of the game's two pictures.
+const float ABOVE_ROUNDING = 1.0 / 64.0;
+
 vec3 dithered(vec3 color) {
     const float offsets[16] = float[16](-4.0, 0.0, -3.0, 1.0, 2.0, -2.0, 3.0, -1.0,
                                         -3.0, 1.0, -4.0, 0.0, 3.0, -1.0, 2.0, -2.0);
     ivec2 at = ivec2(u_dither == 2 ? gl_FragCoord.xy : gl_FragCoord.xy / u_scale) & 3;
-    vec3 level = clamp(floor((color * 255.0 + offsets[at.y * 4 + at.x]) / 8.0), 0.0, 31.0);
+    float offset = offsets[at.y * 4 + at.x] + ABOVE_ROUNDING;
+    vec3 level = clamp(floor((color * 255.0 + offset) / 8.0), 0.0, 31.0);
     return u_accurate ? level * STEP : level / 31.0;
 }
 

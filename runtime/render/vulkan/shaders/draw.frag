@@ -73,11 +73,16 @@ vec3 smooth_color(vec2 at, vec3 fallback) {
     return sum.a > 0.0 ? sum.rgb / sum.a : fallback;
 }
 
+// Products of a texel and a shade are often whole numbers. A bit more than nothing keeps rounding
+// from deciding between two levels, differently in each of the game's two pictures.
+const float ABOVE_ROUNDING = 1.0 / 64.0;
+
 vec3 dithered(vec3 color) {
     const float offsets[16] = float[16](-4.0, 0.0, -3.0, 1.0, 2.0, -2.0, 3.0, -1.0,
                                         -3.0, 1.0, -4.0, 0.0, 3.0, -1.0, 2.0, -2.0);
     ivec2 at = ivec2(constants.dither == 2 ? gl_FragCoord.xy : gl_FragCoord.xy / constants.scale);
-    vec3 level = clamp(floor((color * 255.0 + offsets[(at.y & 3) * 4 + (at.x & 3)]) / 8.0), 0.0, 31.0);
+    float offset = offsets[(at.y & 3) * 4 + (at.x & 3)] + ABOVE_ROUNDING;
+    vec3 level = clamp(floor((color * 255.0 + offset) / 8.0), 0.0, 31.0);
     return constants.accurate != 0 ? level * STEP : level / 31.0;
 }
 
