@@ -84,7 +84,7 @@ float desktop_scale(SDL_Window* window) {
 
 namespace {
 
-constexpr Uint64 TIME_TO_ANSWER_NS = 300'000'000;
+constexpr Uint64 TIME_TO_ANSWER_NS = 500'000'000;
 
 Uint32 s_resized = 0;  // the window that was last given a size, until that is settled
 Uint64 s_settled_at = 0;
