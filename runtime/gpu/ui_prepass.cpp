@@ -20,7 +20,6 @@ namespace {
 
 constexpr uint32_t MOST_NODES = 8192, LONGEST_NODE = 255, END = 0xFFFFFF;
 constexpr size_t MOST_ITEMS = 2048;
-constexpr int LONGEST_COMMAND = 12;
 
 struct Item {
     uint32_t key;    // of the command's guest address
