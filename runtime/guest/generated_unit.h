@@ -177,15 +177,21 @@ PSX_DEFINE_ACCESS(byte, uint8_t, read8, write8)
 // `early_cycles` were charged for the loads as if it lay in RAM.
 static __attribute__((noinline)) uint8_t* psx_record(const CPUState* cpu, uint32_t address,
                                                      uint32_t size, uint32_t early_cycles) {
-    const uint32_t sr = cpu->cop0[COP0_SR], last = address + size - 1;
-    if (psx_scratchpad_store_is_direct(sr, address, 4) &&
+    if (PSX_UNLIKELY(g_psx_load_gates.any | g_psx_store_gates.any |
+                     (cpu->cop0[COP0_SR] & PSX_SR_ISOLATE_CACHE))) {
+        return 0;
+    }
+    if ((address & 0x5F800003u) == 0) {
+        const uint32_t start = address & g_psx_ram_mask, end = start + size;
+        return end <= g_psx_ram_size && (g_code_page_interest[start >> CODE_PAGE_SHIFT] |
+                                         g_code_page_interest[(end - 1) >> CODE_PAGE_SHIFT]) == 0
+                   ? g_psx_ram + start
+                   : 0;
+    }
+    if ((address & 0x7FFFFC03u) == 0x1F800000u &&
         (address & 0x3FF) + size <= PSX_SCRATCHPAD_BYTES) {
         psx_take_back_cycles(early_cycles);
         return g_psx_scratchpad + (address & 0x3FF);
-    }
-    if ((address & 3) == 0 && (last & g_psx_ram_mask) > (address & g_psx_ram_mask) &&
-        psx_ram_store_is_direct(sr, address) && psx_ram_store_is_direct(sr, last)) {
-        return g_psx_ram + (address & g_psx_ram_mask);
     }
     return 0;
 }
