@@ -319,7 +319,8 @@ uint32_t pgxp_place_each_corner(DrawCommand* command, const uint32_t* words) {
 }
 
 // Nearly always nothing that belongs to the words stands beside them, and their places on the
-// screen tell where the corners are. Those that are not known stay at whole pixels.
+// screen tell where the corners are. Those that are not known, or too far away, stay at whole
+// pixels.
 int pgxp_place_corners(DrawCommand* command, const uint32_t* words) {
     static constexpr uint8_t NO_VALUES[12] = {};
     const uint32_t stride = command->vertex_word(1) - 1, corners = command->corners;
@@ -336,16 +337,16 @@ int pgxp_place_corners(DrawCommand* command, const uint32_t* words) {
         const uint32_t word = words[at];
         const GtePlace place = gte_places.at(word);
         const int32_t right = place.right(), down = place.down();
-        if (tags[at] == pgxp_tag(word) || tags[at] == PGXP_FOR_ANY_WORD ||
-            uint32_t(right) + farthest > 2 * farthest || uint32_t(down) + farthest > 2 * farthest)
-            [[unlikely]] {
+        if (tags[at] == pgxp_tag(word) || tags[at] == PGXP_FOR_ANY_WORD) [[unlikely]] {
             return pgxp_place_each_corner(command, words) != 0;
         }
-        any |= place.is_known();
+        const bool near = (uint32_t(right) + farthest <= 2 * farthest) &
+                          (uint32_t(down) + farthest <= 2 * farthest);
+        any |= near && place.is_known();
         flat |= place.depth() == 0;
         DrawVertex& vertex = command->vertices[i];
-        vertex.precise_x = vertex.x * 65536 + right;
-        vertex.precise_y = vertex.y * 65536 + down;
+        vertex.precise_x = vertex.x * 65536 + (near ? right : 0);
+        vertex.precise_y = vertex.y * 65536 + (near ? down : 0);
         vertex.depth = float(place.depth());
     }
     command->flags |= flat ? 0 : DRAW_DEPTH;
