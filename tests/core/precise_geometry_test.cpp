@@ -3,12 +3,16 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <random>
 #include <utility>
+#include <vector>
 
 #include "core/cpu/gte.h"
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/pgxp.h"
 #include "core/time/frame_count.h"
+#include "debug/hooks.h"
+#include "gpu/draw_command.h"
 #include "gpu/projection_switches.h"
 
 namespace {
@@ -130,6 +134,52 @@ TEST_F(PreciseGeometry, ForgetsWhatTheGameOverwrote) {
     EXPECT_EQ(pgxp_load_precise_word(PACKET, point, &px, &py, &pz), 1);
     pgxp_invalidate_all();  // a state was loaded
     EXPECT_EQ(pgxp_load_precise_word(PACKET, point, &px, &py, &pz), 0);
+}
+
+// While the debug server runs, vertices and corners take a longer way, on which they are counted.
+TEST_F(PreciseGeometry, IsTheSameWhetherOrNotSomebodyCounts) {
+    const auto play = [this](bool counted) {
+        g_debug_server_running = counted;
+        pgxp_invalidate_all();
+        gte_precision_timeline_invalidate();
+        std::minstd_rand random(7);
+        const auto within = [&random](int first, int last) {
+            return first + int(random() % uint32_t(last - first + 1));
+        };
+        std::vector<double> places;
+        for (int quad = 0; quad < 2000; ++quad) {
+            s_frame_count += quad % 50 == 0;
+            uint32_t words[5] = {0x28000000};
+            DrawCommand command = {
+                .opcode = 0x28, .shape = DRAW_POLYGON, .corners = 4, .halves = 3, .source = PACKET};
+            for (int i = 0; i < 4; ++i) {
+                // Some are behind the eye, beyond the screen, or where another one is.
+                words[i + 1] = project(within(-300, 300), within(-200, 200), within(-100, 900));
+                command.vertices[i].x = int16_t(words[i + 1]);
+                command.vertices[i].y = int16_t(words[i + 1] >> 16);
+                if (within(0, 3) == 0) {
+                    gte_precision_store_word(PACKET + 4 + 4 * uint32_t(i), 14);
+                }
+            }
+            places.push_back(pgxp_place_corners(&command, words) != 0);
+            for (const DrawVertex& vertex : command.vertices) {
+                places.insert(places.end(), {double(vertex.precise_x), double(vertex.precise_y),
+                                             double(vertex.depth)});
+            }
+        }
+        g_debug_server_running = 0;
+        return places;
+    };
+    for (const int wide : {0, 1}) {
+        PgxpOptions options = pgxp_options();
+        options.preserve_projection = wide;
+        options.tolerance = wide ? 2 : 0.5f;
+        pgxp_set_options(&options);
+        EXPECT_EQ(play(false), play(true)) << wide;
+    }
+    PgxpOptions options = pgxp_options();
+    options.preserve_projection = 0;
+    pgxp_set_options(&options);
 }
 
 // What a game's own code does with coordinates between the GTE and a packet, in CPU mode.
