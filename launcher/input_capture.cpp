@@ -2,17 +2,13 @@
 // handling reports what was pressed; the page ends the capture.
 #include <algorithm>
 
+#include "input/console_pads.h"
 #include "input/shortcut_codes.h"
 #include "launcher/model_parts.h"
 
 namespace {
 
-constexpr int MODE_ANALOG = 1, MODE_DIGITAL = 2;
 constexpr int CAMERA_ACTIONS = 12;
-
-// The order in which "map all" asks for a console pad's buttons.
-constexpr int kPsxGamepadBindOrder[] = {0,  1,  2,  3,  16, 17, 18, 19, 6,  5,  7,  4,
-                                        20, 21, 22, 23, 8,  9,  10, 11, 14, 15, 12, 13};
 
 int valid_player(int player) {
     return std::clamp(player, 0, LAUNCHER_PLAYERS - 1);
@@ -27,8 +23,8 @@ void follow_source(LauncherModel& m, int player) {
     if (may_choose_modes(m) && m.profile->pad_modes.empty()) {
         const int source = m.settings.player_source[player];
         int32_t& mode = m.settings.pad_mode[player];
-        mode = source == LAUNCHER_SOURCE_KEYBOARD  ? MODE_DIGITAL
-               : source == LAUNCHER_SOURCE_GAMEPAD ? MODE_ANALOG
+        mode = source == LAUNCHER_SOURCE_KEYBOARD  ? PAD_MODE_DIGITAL
+               : source == LAUNCHER_SOURCE_GAMEPAD ? PAD_MODE_ANALOG
                                                    : mode;
     }
 }
@@ -89,8 +85,9 @@ void launcher_model_set_pad_mode(LauncherModel& m, int port, int mode) {
         const bool known = std::any_of(modes.begin(), modes.end(),
                                        [mode](const auto& entry) { return entry.id == mode; });
         m.settings.pad_mode[port] = known ? mode : m.settings.pad_mode[port];
-    } else if (m.settings.player_source[port] != LAUNCHER_SOURCE_KEYBOARD || mode == MODE_DIGITAL) {
-        m.settings.pad_mode[port] = mode < MODE_DIGITAL ? MODE_ANALOG : MODE_DIGITAL;
+    } else if (m.settings.player_source[port] != LAUNCHER_SOURCE_KEYBOARD ||
+               mode == PAD_MODE_DIGITAL) {
+        m.settings.pad_mode[port] = mode < PAD_MODE_DIGITAL ? PAD_MODE_ANALOG : PAD_MODE_DIGITAL;
     }
 }
 

@@ -55,6 +55,12 @@ struct LauncherSystemProfile {
     const char* picker_label;
 };
 
+// Ids of kPsxPadButtons in the order in which players think of them: the left hand's, the right
+// one's, then the rest. "Map all" asks in it, and the table of bindings is filled by it, column by
+// column.
+inline constexpr int kPsxGamepadBindOrder[24] = {0,  1,  2,  3,  16, 17, 18, 19, 6,  5,  7,  4,
+                                                 20, 21, 22, 23, 8,  9,  10, 11, 14, 15, 12, 13};
+
 extern const LauncherSystemProfile kSystemProfilePsx;
 extern const LauncherSystemProfile kSystemProfileSnes;
 

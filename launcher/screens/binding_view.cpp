@@ -16,9 +16,6 @@
 namespace {
 
 constexpr int COLUMNS = 3;
-// Column by column: what the left hand does, then the right one, then the rest.
-constexpr int kPsxGamepadBindOrder[24] = {0,  1,  2,  3,  16, 17, 18, 19, 6,  5,  7,  4,
-                                          20, 21, 22, 23, 8,  9,  10, 11, 14, 15, 12, 13};
 constexpr double NOTICE_SECONDS = 2.5;
 constexpr const char* UNBOUND = "(unbound)";
 
