@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <iterator>
 
 #include "core/time/frozen_time.h"
 #include "gpu/draw_command.h"
@@ -45,11 +46,11 @@ void note_triangle_drawn(const DrawVertex& a, const DrawVertex& b, const DrawVer
 }
 
 bool wants_texture_dump() {
-    return current.renderer != RENDERER_OPENGL && gpu_hd_textures_dump_enabled();
+    return !current.ops->hd_texture_note && gpu_hd_textures_dump_enabled();
 }
 
 void observe_texels(const DrawCommand& command, TexelRange u, TexelRange v) {
-    if (current.renderer == RENDERER_VULKAN) {
+    if (current.ops->on_card) {
         hw_fetch_texture(command, u, v);
     }
     const int texels[4] = {u.low, v.low, u.high, v.high};
@@ -75,18 +76,19 @@ void observe_texture(const DrawCommand& command) {
 // --- Selection ----------------------------------------------------------------------------------
 
 void gr_set_backend(int renderer) {
+    // By RENDERER_...; the first one is always there.
+    static constexpr const GpuBackendOps* (*OTHERS[])() = {nullptr, gl_backend_get, vk_backend_get};
+    static_assert(std::size(OTHERS) == std::size(RENDERER_NAMES));
     soft_threads_stop();
-    const bool of_card = renderer == RENDERER_OPENGL || renderer == RENDERER_VULKAN;
-    const GpuBackendOps* ops = renderer == RENDERER_VULKAN   ? vk_backend_get()
-                               : renderer == RENDERER_OPENGL ? gl_backend_get()
-                                                             : nullptr;
+    const bool known = renderer > RENDERER_SOFTWARE && renderer < int(std::size(OTHERS));
+    const GpuBackendOps* ops = known ? OTHERS[renderer]() : nullptr;
     if (ops) {
         std::printf("tessarune: renderer = %s (%s)\n", RENDERER_NAMES[renderer], ops->name);
         current.ops = ops;
         current.renderer = renderer;
         return;
     }
-    if (of_card) {
+    if (known) {
         std::printf(
             "tessarune: renderer = %s requested but unavailable — falling back to software\n",
             RENDERER_NAMES[renderer]);
@@ -105,7 +107,7 @@ int gr_wide_supported() {
 }
 
 int psx_mod_texture_banks_supported() {
-    return current.renderer != RENDERER_SOFTWARE && hw_texture_banks_supported();
+    return current.ops->on_card && hw_texture_banks_supported();
 }
 
 bool gr_has_texture_bank(uint32_t bank) {
@@ -187,7 +189,7 @@ void gr_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
     } else {
         gpu_hd_textures_begin_copy(src_x, src_y, dst_x, dst_y, w, h);
         current.ops->copy_rect(src_x, src_y, dst_x, dst_y, w, h);
-        if (current.renderer == RENDERER_VULKAN) {
+        if (current.ops->on_card) {
             current.ops->vram_read(0, 0);  // finishes its queued work, so that VRAM is up to date
         }
         gpu_hd_textures_end_copy();

@@ -33,6 +33,7 @@ enum {
 // Slots marked "optional" may be null; every table fills the others.
 struct GpuBackendOps {
     const char* name;
+    bool on_card;  // it draws on the graphics card: the copy of VRAM in RAM lags behind
     void (*init)(uint16_t* vram);
     void (*set_scale)(int scale);
     int (*scale)(void);

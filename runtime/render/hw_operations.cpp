@@ -245,6 +245,7 @@ void vram_transfer_in(int x, int y, int w, int h, const uint16_t* pixels) {
 GpuBackendOps hw_operations(const char* name) {
     return {
         .name = name,
+        .on_card = true,
         .init = init,
         .set_mask_bits = set_mask_bits,
         .set_texture_window = set_texture_window,
