@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "core/time/frozen_time.h"
-#include "render/gl/gl_passes.h"
 #include "render/hw_operations.h"
 
 static_assert(sizeof(OpenXrSurface) == 64 && sizeof(OpenXrInput) == 96 &&

@@ -1,4 +1,4 @@
-// What the console and its devices tell the program around them, and ask it. Hooks keep the order
+// What the console and saved states tell the program around them, and ask it. Hooks keep the order
 // of the rooms: whoever stands lower includes this and nothing else from here. Emulation thread
 // only.
 #pragma once
@@ -17,6 +17,16 @@ void host_osd_push(const char* text, int milliseconds);
 int psx_video_timing_set_pal(int pal);  // 1 when this changed the standard
 int host_volume_get(void);              // 0 to 100
 int psx_session_players(void);          // who may play in this session
+
+// ---- Saved states: the player is told, and after a load clocks and pictures start afresh ----
+
+// Operations: 0 save, 1 load.
+void psx_frontend_on_savestate_notify(int operation, int slot, int ok);
+void psx_frontend_on_savestate_refused(int operation, int slot, const char* reason);
+void psx_frontend_on_savestate_loaded(void);
+
+// The lighter form, after the determinism check went back to its snapshot.
+void psx_frontend_on_rb_snap_loaded(void);
 
 // ---- Texts of the game in another language ----
 

@@ -87,7 +87,7 @@ struct SettingRange {
         THOUSANDTHS,  // a number, kept as thousandths
         TENTHS,       // a number, rounded to one decimal
         WORDS,
-        RESOLUTION,        // frontend/picture/internal_resolution.h
+        RESOLUTION,        // settings/resolution_words.h
         RESOLUTION_FLOOR,  // the same without "auto"
         SHORTCUT,          // input/shortcut_codes.h
         PATH

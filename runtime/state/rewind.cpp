@@ -13,7 +13,7 @@
 #include "cdrom/cdrom_ports.h"
 #include "core/cpu/guest_threads.h"
 #include "core/cpu/scheduler.h"
-#include "frontend/menus/osd.h"
+#include "frontend/hooks.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
 #include "mods/mod_changes.h"

@@ -10,7 +10,7 @@
 #include "core/memory/mod_memory.h"
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
-#include "frontend/menus/savestate_notices.h"
+#include "frontend/hooks.h"
 #include "support/assertions.h"
 
 namespace {

@@ -10,7 +10,7 @@
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
 #include "core/cpu/scheduler.h"
-#include "frontend/menus/savestate_notices.h"
+#include "frontend/hooks.h"
 #include "mods/mod_changes.h"
 #include "mods/mod_hooks.h"
 #include "mods/mod_snapshot.h"

@@ -16,7 +16,7 @@
 #include "core/time/cycles.h"
 #include "core/time/frame_count.h"
 #include "core/time/idle_skip.h"
-#include "frontend/menus/savestate_notices.h"
+#include "frontend/hooks.h"
 #include "gpu/gpu_ports.h"
 #include "netplay/netplay.h"
 #include "netplay/pad_record.h"

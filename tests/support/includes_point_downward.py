@@ -1,14 +1,18 @@
 #!/usr/bin/env python3
-"""The console and its devices know nothing of the program around them: what they must tell it goes
-through the hook headers of its rooms (NAME/hooks.h and the like), which lead no further up."""
+"""The console and its devices know nothing of the program around them, nor do the subsystems that only
+look after the console: what they must tell it goes through the hook headers of its rooms (NAME/hooks.h
+and the like), which lead no further up."""
 
 import pathlib
 import re
 import sys
 
 ROOT = pathlib.Path(__file__).resolve().parents[2] / "runtime"
-CONSOLE = ["core", "guest", "gpu", "cdrom", "spu", "input"]
-ABOVE = re.compile(r"(state|frontend|render|app|launcher)/")
+PROGRAM = "frontend|render|app|launcher"
+ABOVE = dict.fromkeys(["core", "guest", "gpu", "cdrom", "spu", "input"], re.compile(f"(state|{PROGRAM})/"))
+ABOVE |= dict.fromkeys(["state", "textures", "codegen", "settings"], re.compile(f"({PROGRAM})/"))
+# The launcher's records, which are fixed.
+RECORDS = "launcher/launcher_api.h"
 
 
 def includes_of(path):
@@ -16,9 +20,9 @@ def includes_of(path):
 
 
 wrong = [f"runtime/{name} includes {include}"
-         for room in CONSOLE for path in sorted((ROOT / room).rglob("*")) if path.suffix in (".h", ".cpp")
+         for room, above in ABOVE.items() for path in sorted((ROOT / room).rglob("*")) if path.suffix in (".h", ".cpp")
          for name in [path.relative_to(ROOT).as_posix()] for include in includes_of(path)
-         if ABOVE.match(include) and not include.endswith("hooks.h")]
+         if above.match(include) and include != RECORDS and not include.endswith("hooks.h")]
 wrong += [f"{path.relative_to(ROOT.parent)} includes {include}, but hooks lead no further up"
           for path in ROOT.glob("*/hooks.h") for include in includes_of(path)
           if not include.startswith(("support/", "guest/", "core/"))]

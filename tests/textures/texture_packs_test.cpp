@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <thread>
 
-#include "frontend/menus/savestate_notices.h"
+#include "frontend/hooks.h"
 #include "gpu/gpu_ports.h"
 #include "support/checksums.h"
 #include "support/image_file.h"

@@ -1,4 +1,4 @@
-#include "frontend/menus/savestate_notices.h"
+#include "frontend/hooks.h"
 
 #include <cstdio>
 #include <cstring>
