@@ -169,6 +169,8 @@ struct GameConfig {
         int32_t nw_textured_edge_scale = 0;  // percent
         bool nw_full_mirror = false;
         std::vector<WidescreenSite> signed_x_bound;
+        bool offer = true;  // the choice of a wide picture
+        bool offer_ultrawide = false;
         bool adaptive_view = false;
         Cull cull;
         Background2d bg2d;

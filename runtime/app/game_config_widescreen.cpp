@@ -117,6 +117,8 @@ void read_widescreen_keys(TomlTable table, GameConfig& config) {
     }
     take(widescreen.nw_full_mirror, table.boolean("nw_full_mirror"));
     read_signed_bounds(table, config);
+    take(widescreen.offer, table.boolean("offer"));
+    take(widescreen.offer_ultrawide, table.boolean("offer_ultrawide"));
     take(widescreen.adaptive_view, table.boolean("adaptive_view"));
 }
 

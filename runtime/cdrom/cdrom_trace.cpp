@@ -257,8 +257,60 @@ void cdrom_debug_clear_sector_history(void) {
     sector_ring.clear();
 }
 
-const CdromStreamCounters* cdrom_stream_counters(void) {
-    return &counters;
+void cdrom_debug_snapshot(CdromDebugState* state) {
+    if (!state) {
+        return;
+    }
+    *state = {
+        .trace_count = trace_ring.count,
+        .index = drive.index,
+        .status = drive.status,
+        .request = drive.request,
+        .irq_enable = drive.irq_enable,
+        .irq_flag = drive.irq_flag,
+        .mode = drive.mode,
+        .setloc_minute = drive.setloc_minute,
+        .setloc_second = drive.setloc_second,
+        .setloc_frame = drive.setloc_frame,
+        .pending_command = drive.pending_command,
+        .queued_command = drive.queued_command,
+        .queued = drive.queued != 0,
+        .queued_param_count = uint8_t(drive.queued_params.count),
+        .has_disc = has_disc(),
+        .param_count = drive.params.count,
+        .response_pos = drive.response_pos,
+        .response_count = drive.response.count,
+        .data_pos = drive.fifo.taken,
+        .data_waits = drive.fifo.waits(),
+        .data_length = drive.fifo.length,
+        .reading = drive.reading,
+        .read_minute = drive.read_time / 4500,
+        .read_second = drive.read_time / 75 % 60,
+        .read_frame = drive.read_time % 75,
+        .read_command = drive.read_command,
+        .filter_file = drive.filter_file,
+        .filter_channel = drive.filter_channel,
+        .muted = drive.muted,
+        .sector_countdown = drive.sector_countdown,
+        .irq_cycles = cycles_until(drive.irq_deadline),
+        .pending = drive.pending,
+        .pending_cycles = cycles_until(drive.pending_deadline),
+        .pending_armed = drive.pending_armed,
+        .speed_divisor = speed.divisor,
+        .i_stat = int32_t(i_stat),
+        .delivered_lba = drive.delivered_lba,
+        .last_length = drive.last.length,
+        .last_frame = drive.last_frame,
+        .last_drive_mode = drive.header.drive_mode,
+        .last_has_header = drive.header.present,
+        .deferred = counters.deferred,
+        .lost = counters.lost,
+        .empty_reads = counters.empty_reads,
+        .ring_overruns = counters.ring_overruns,
+        .consumer_waits = counters.consumer_waits,
+        .consumer_wait_cycles = counters.consumer_wait_cycles,
+        .dataready_deferred = drive.dataready_deferred,
+    };
 }
 
 int cdrom_debug_copy_last_sector(int offset, int length, uint8_t* out, CdromLastSector* info) {
@@ -270,8 +322,7 @@ int cdrom_debug_copy_last_sector(int offset, int length, uint8_t* out, CdromLast
                  .length = drive.last.length,
                  .frame = drive.last_frame,
                  .drive_mode = drive.header.drive_mode,
-                 .has_header = drive.header.present,
-                 .drive_mode_now = drive.mode};
+                 .has_header = drive.header.present};
     }
     if (!out || offset < 0 || length <= 0 || offset >= drive.last.length) {
         return 0;

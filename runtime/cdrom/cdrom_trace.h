@@ -110,18 +110,32 @@ typedef struct CdromBurst {
     int32_t divisor;  // 0 on a warm route
 } CdromBurst;
 
-// How often the guest and the read stream waited for each other.
-typedef struct CdromStreamCounters {
-    uint64_t deferred, lost;  // sectors that came before the last interrupt was acknowledged
-    uint64_t empty_reads, ring_overruns;
-    uint64_t consumer_waits, consumer_wait_cycles;
-} CdromStreamCounters;
+typedef struct CdromDebugState {
+    uint64_t trace_count;
+    uint8_t index, status, request, irq_enable, irq_flag, mode;
+    uint8_t setloc_minute, setloc_second, setloc_frame;
+    uint8_t pending_command, queued_command, queued, queued_param_count;
+    int32_t has_disc;
+    int32_t param_count, response_pos, response_count;
+    int32_t data_pos, data_waits, data_length;
+    int32_t reading, read_minute, read_second, read_frame;
+    uint8_t read_command, filter_file, filter_channel, muted;
+    int32_t sector_countdown;
+    int32_t irq_cycles;
+    int32_t pending, pending_cycles, pending_armed;
+    int32_t speed_divisor;
+    int32_t i_stat;
+    int32_t delivered_lba;
+    int32_t last_length, last_frame;
+    uint8_t last_drive_mode, last_has_header;
+    uint64_t deferred, lost, empty_reads, ring_overruns, consumer_waits, consumer_wait_cycles;
+    uint8_t dataready_deferred;
+} CdromDebugState;
 
 typedef struct CdromLastSector {
     int32_t data_waits, data_pos, data_length;  // of the data FIFO
     int32_t lba, length, frame;
-    uint8_t drive_mode, has_header;  // when it was read
-    uint8_t drive_mode_now;
+    uint8_t drive_mode, has_header;
 } CdromLastSector;
 
 PSX_C_BEGIN
@@ -134,7 +148,7 @@ void cdrom_debug_clear_trace(void);
 void cdrom_debug_clear_command_history(void);
 void cdrom_debug_clear_sector_history(void);
 
-const CdromStreamCounters* cdrom_stream_counters(void);
+void cdrom_debug_snapshot(CdromDebugState* state);
 
 // Copies up to `length` bytes of the last sector; returns how many. `info` may be null.
 int cdrom_debug_copy_last_sector(int offset, int length, uint8_t* out, CdromLastSector* info);

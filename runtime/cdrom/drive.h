@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <initializer_list>
 
-#include "cdrom/cdrom_trace.h"
 #include "cdrom/disc_access.h"
 #include "cdrom/sector_codes.h"
 #include "cdrom/xa_audio.h"
@@ -265,10 +264,13 @@ struct Delays {
     }
 };
 
-struct Counters : CdromStreamCounters {
+struct Counters {
     uint64_t stream_starts = 0;
     Delays read_start, pause, seek, motor, stop;
     uint64_t dataready = 0;
+    uint64_t deferred = 0, lost = 0;
+    uint64_t empty_reads = 0, ring_overruns = 0;
+    uint64_t consumer_waits = 0, consumer_wait_cycles = 0;
 };
 extern Counters counters;
 

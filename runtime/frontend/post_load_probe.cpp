@@ -7,6 +7,7 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_speed.h"
+#include "cdrom/cdrom_trace.h"
 #include "codegen/overlay_diagnostics.h"
 #include "core/code/run_records.h"
 #include "core/cpu/exceptions.h"
@@ -24,7 +25,6 @@
 #include "guest/bios_hle.h"
 #include "guest/dispatch_state.h"
 #include "render/hw_operations.h"
-#include "state/state_fields.h"
 #include "support/environment.h"
 
 namespace {
@@ -121,7 +121,8 @@ void print_frame(const CPUState& cpu, const Totals& now) {
     const Totals& last = probe.last;
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
-    const StateView drive = view_device(SECTION_CDROM);
+    CdromDebugState drive;
+    cdrom_debug_snapshot(&drive);
     const auto grown = [&](uint64_t Totals::*total) {
         return (unsigned long long)(now.*total - last.*total);
     };
@@ -155,18 +156,17 @@ void print_frame(const CPUState& cpu, const Totals& now) {
         hw_present_rect_dirty(int(display.display_x), int(display.display_y), int(display.width),
                               display.height),
         display.width, display.height, display.display_x, display.display_y, display.blanked,
-        display.depth24, grown(&Totals::commands), int(drive["pending"]),
-        unsigned(drive["pending_command"]), int(drive["pending_deadline"]), int(drive["reading"]),
-        int(drive["sector_countdown"]), cdrom_xa_stream_active(), cdrom_savestate_cd_wait_active(),
-        cdrom_savestate_boost_vblanks_remaining(), in_exception, (unsigned long long)holdoff_cycles,
-        i_stat, i_mask, grown(&Totals::raised), grown(&Totals::delivered),
-        grown(&Totals::acknowledged), psx_sched_current_tcb(&cpu), grown(&Totals::interpreted_runs),
-        grown(&Totals::interpreted), grown(&Totals::pumps), sr, sr & 1, sr >> 10 & 1,
-        cpu.cop0[COP0_CAUSE], grown(&Totals::cycles), double(grown(&Totals::host_us)) / 1000,
-        check(0), check(1), check(2), check(3), check(4), check(5), overlay_check(0),
-        overlay_check(1), overlay_check(2), overlay_check(3), overlay_check(4), overlay_check(5),
-        grown(&Totals::idle_skips), grown(&Totals::idle_cycles), grown(&Totals::horizon_hits),
-        grown(&Totals::horizon_cycles));
+        display.depth24, grown(&Totals::commands), drive.pending, drive.pending_command,
+        drive.pending_cycles, drive.reading, drive.sector_countdown, cdrom_xa_stream_active(),
+        cdrom_savestate_cd_wait_active(), cdrom_savestate_boost_vblanks_remaining(), in_exception,
+        (unsigned long long)holdoff_cycles, i_stat, i_mask, grown(&Totals::raised),
+        grown(&Totals::delivered), grown(&Totals::acknowledged), psx_sched_current_tcb(&cpu),
+        grown(&Totals::interpreted_runs), grown(&Totals::interpreted), grown(&Totals::pumps), sr,
+        sr & 1, sr >> 10 & 1, cpu.cop0[COP0_CAUSE], grown(&Totals::cycles),
+        double(grown(&Totals::host_us)) / 1000, check(0), check(1), check(2), check(3), check(4),
+        check(5), overlay_check(0), overlay_check(1), overlay_check(2), overlay_check(3),
+        overlay_check(4), overlay_check(5), grown(&Totals::idle_skips), grown(&Totals::idle_cycles),
+        grown(&Totals::horizon_hits), grown(&Totals::horizon_cycles));
 }
 
 }  // namespace

@@ -41,13 +41,7 @@ struct {
     uint32_t walk_polls;
 } s;
 
-CdromLastSector drive_now() {
-    CdromLastSector drive;
-    cdrom_debug_copy_last_sector(0, 0, nullptr, &drive);
-    return drive;
-}
-
-DmaCdromMoment moment(const CdromLastSector& drive) {
+DmaCdromMoment moment(const CdromDebugState& drive) {
     return {.frame = uint32_t(s_frame_count),
             .dicr = dma_get_dicr(),
             .i_stat = i_stat,
@@ -124,7 +118,8 @@ void dma_history_trace(const DmaTraceEntry* entry) {
 }
 
 void dma_history_cdrom_start(uint32_t address, uint32_t words, uint32_t bcr, uint32_t chcr) {
-    const CdromLastSector drive = drive_now();
+    CdromDebugState drive;
+    cdrom_debug_snapshot(&drive);
     s.open = {.sequence = s.cdrom.total,
               .start = moment(drive),
               .end = {},
@@ -137,9 +132,9 @@ void dma_history_cdrom_start(uint32_t address, uint32_t words, uint32_t bcr, uin
               .dpcr = dma_get_dpcr(),
               .function = g_debug_current_func_addr,
               .store_pc = g_debug_last_store_pc,
-              .lba = drive.lba,
+              .lba = drive.delivered_lba,
               .sector_size = drive.data_length,
-              .mode = drive.drive_mode_now,
+              .mode = drive.mode,
               .completed = 0,
               .first_words = {},
               .last_words = {}};
@@ -160,7 +155,9 @@ void dma_history_cdrom_end(int completed) {
     if (!s.is_open) {
         return;
     }
-    s.open.end = moment(drive_now());
+    CdromDebugState drive;
+    cdrom_debug_snapshot(&drive);
+    s.open.end = moment(drive);
     s.open.completed = uint8_t(completed);
     s.cdrom.next() = s.open;
     s.is_open = false;

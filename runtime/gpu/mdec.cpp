@@ -349,6 +349,33 @@ uint32_t mdec_get_decode_count() {
     return s.decode_count;
 }
 
+void mdec_debug_get_state(MdecState* state) {
+    const Registers& r = s.r;
+    if (state) {
+        *state = {r.command,
+                  r.expected_halfwords,
+                  r.input_count,
+                  r.output_size,
+                  r.output_pos,
+                  r.output_depth,
+                  r.output_signed,
+                  r.output_bit15,
+                  r.busy,
+                  r.input_full,
+                  r.enable_dma_in,
+                  r.enable_dma_out,
+                  r.last_status,
+                  r.decode_macroblocks,
+                  r.decode_blocks,
+                  r.decode_stop_reason,
+                  r.decode_input_pos,
+                  r.decode_input_end,
+                  r.dma_in_words,
+                  r.dma_out_words,
+                  r.dma_read_underflows};
+    }
+}
+
 uint32_t mdec_snapshot_bytes() {
     return SECTION_HEADER + 2 * s.r.input_count + s.r.output_size;
 }

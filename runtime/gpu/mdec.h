@@ -8,6 +8,16 @@
 
 #include "support/c_linkage.h"
 
+// As the debug server prints it.
+typedef struct MdecState {
+    uint32_t command, expected_halfwords, input_count, output_size, output_pos;
+    uint32_t output_depth, output_signed, output_bit15, busy, input_full;
+    uint32_t enable_dma_in, enable_dma_out, last_status;
+    uint32_t decode_macroblocks, decode_blocks, decode_stop_reason;
+    uint32_t decode_input_pos, decode_input_end;
+    uint32_t dma_in_words, dma_out_words, dma_read_underflows;
+} MdecState;
+
 PSX_C_BEGIN
 
 void mdec_init(void);
@@ -30,6 +40,8 @@ enum { MDEC_FILM_HUNDREDTHS = 2 };
 int mdec_recently_active(uint32_t hundredths);
 int64_t mdec_color_age_cycles(void);   // since the last picture; -1: there was none
 uint32_t mdec_get_decode_count(void);  // since the program started
+
+void mdec_debug_get_state(MdecState* state);
 
 // The decoder keeps no trace of events: there is nothing to count, to copy or to forget.
 static inline uint64_t mdec_debug_get_event_total(void) {

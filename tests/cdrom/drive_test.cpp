@@ -343,13 +343,14 @@ TEST_F(DriveTest, ACookedImageGetsHeadersMadeUp) {
 }
 
 TEST_F(DriveTest, ASectorWaitsForTheGuestUntilTheNextOneComes) {
-    const CdromStreamCounters before = *cdrom_stream_counters();
+    CdromDebugState before, after;
+    cdrom_debug_snapshot(&before);
     run(0x0E, {0x80});
     seek_to(21);
     run(0x06);
     ASSERT_EQ(wait().type, 1);  // sector 21, not acknowledged while 22 and 23 come
     pass(SECTOR_TIME + 1000);
-    const CdromStreamCounters after = *cdrom_stream_counters();
+    cdrom_debug_snapshot(&after);
     EXPECT_EQ(after.deferred - before.deferred, 2u);
     EXPECT_EQ(after.lost - before.lost, 1u);
     acknowledge();

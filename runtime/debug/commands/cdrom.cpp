@@ -3,61 +3,54 @@
 
 #include <vector>
 
-#include "cdrom/cdrom_ports.h"
-#include "core/memory/memory_bus.h"
 #include "debug/commands/command.h"
-#include "state/state_fields.h"
 
 namespace {
 
 void handle_cdrom_state(const char*, Reply& reply) {
-    const StateView d = view_device(SECTION_CDROM);
-    const CdromStreamCounters& c = *cdrom_stream_counters();
-    CdromLastSector last;
-    cdrom_debug_copy_last_sector(0, 0, nullptr, &last);
-    const CdromTraceEntry* ring;
-    const auto byte = [&d](const char* name) { return hex(uint64_t(d[name]), 2); };
-    reply.add({{"seq", cdrom_debug_get_trace(&ring)},
-               {"has_disc", int(cdrom_has_disc())},
-               {"index", d["index"]},
-               {"stat", byte("status")},
-               {"request", byte("request")},
-               {"irq_enable", byte("irq_enable")},
-               {"irq_flag", byte("irq_flag")},
-               {"mode", byte("mode")},
-               {"param_count", d["params.count"]},
-               {"response_read", d["response_pos"]},
-               {"response_count", d["response.count"]},
-               {"sector_available", d["waits"]},
-               {"sector_read_pos", d["fifo.taken"]},
-               {"sector_size", d["fifo.length"]},
-               {"reading", d["reading"]},
-               {"read_msf", list({d["minute"], d["second"], d["frame"]})},
-               {"read_cmd", byte("read_command")},
-               {"read_delay", d["sector_countdown"]},
-               {"read_hold_cycles", c.consumer_wait_cycles},
-               {"read_hold_events", c.consumer_waits},
-               {"int1_pended", c.deferred},
-               {"int1_lost", c.lost},
-               {"int1_pending_now", d["dataready_deferred"]},
-               {"accel_consumer_waits", c.consumer_waits},
-               {"accel_consumer_wait_cycles", c.consumer_wait_cycles},
-               {"ring_starved", c.empty_reads},
-               {"ring_dropped", c.ring_overruns},
-               {"filter_file", d["filter_file"]},
-               {"filter_channel", d["filter_channel"]},
-               {"muted", d["muted"]},
-               {"seek_msf", list({d["setloc_minute"], d["setloc_second"], d["setloc_frame"]})},
-               {"pending", object({{"cmd", byte("pending_command")},
-                                   {"active", d["pending"]},
-                                   {"delay", d["pending_deadline"]},
-                                   {"phase", d["pending_armed"]}})},
-               {"last_sector", object({{"lba", last.lba},
-                                       {"size", last.length},
-                                       {"frame", last.frame},
-                                       {"mode", hex(last.drive_mode, 2)},
-                                       {"have_raw", last.has_header}})},
-               {"i_stat", hex(i_stat)}});
+    CdromDebugState s;
+    cdrom_debug_snapshot(&s);
+    reply.add({{"seq", s.trace_count},
+               {"has_disc", s.has_disc},
+               {"index", s.index},
+               {"stat", hex(s.status, 2)},
+               {"request", hex(s.request, 2)},
+               {"irq_enable", hex(s.irq_enable, 2)},
+               {"irq_flag", hex(s.irq_flag, 2)},
+               {"mode", hex(s.mode, 2)},
+               {"param_count", s.param_count},
+               {"response_read", s.response_pos},
+               {"response_count", s.response_count},
+               {"sector_available", s.data_waits},
+               {"sector_read_pos", s.data_pos},
+               {"sector_size", s.data_length},
+               {"reading", s.reading},
+               {"read_msf", list({s.read_minute, s.read_second, s.read_frame})},
+               {"read_cmd", hex(s.read_command, 2)},
+               {"read_delay", s.sector_countdown},
+               {"read_hold_cycles", s.consumer_wait_cycles},
+               {"read_hold_events", s.consumer_waits},
+               {"int1_pended", s.deferred},
+               {"int1_lost", s.lost},
+               {"int1_pending_now", s.dataready_deferred},
+               {"accel_consumer_waits", s.consumer_waits},
+               {"accel_consumer_wait_cycles", s.consumer_wait_cycles},
+               {"ring_starved", s.empty_reads},
+               {"ring_dropped", s.ring_overruns},
+               {"filter_file", s.filter_file},
+               {"filter_channel", s.filter_channel},
+               {"muted", s.muted},
+               {"seek_msf", list({s.setloc_minute, s.setloc_second, s.setloc_frame})},
+               {"pending", object({{"cmd", hex(s.pending_command, 2)},
+                                   {"active", s.pending},
+                                   {"delay", s.pending_cycles},
+                                   {"phase", s.pending_armed}})},
+               {"last_sector", object({{"lba", s.delivered_lba},
+                                       {"size", s.last_length},
+                                       {"frame", s.last_frame},
+                                       {"mode", hex(s.last_drive_mode, 2)},
+                                       {"have_raw", s.last_has_header}})},
+               {"i_stat", hex(uint32_t(s.i_stat))}});
 }
 
 void handle_cdrom_sector_dump(const char* request, Reply& reply) {
