@@ -680,13 +680,13 @@ uint32_t gte_packed_colour(const uint32_t* data) {
     return known;
 }
 
-static bool run_noted(CPUState* cpu, uint32_t command) {
-    constexpr uint32_t EXACT = GTE_WATCH_PRECISION | GTE_WATCH_CORRECTION;
-    constexpr uint32_t VERTICES = EXACT | GTE_WATCH_POINTS, WHOLE_RESULTS = 1 << 19;
+constexpr uint32_t EXACT = GTE_WATCH_PRECISION | GTE_WATCH_CORRECTION, WHOLE_RESULTS = 1 << 19;
+
+[[gnu::noinline]] static bool run_noted(CPUState* cpu, uint32_t command) {
+    constexpr uint32_t VERTICES = EXACT | GTE_WATCH_POINTS;
     const uint32_t watches = g_gte_watches;
     bool known;
-    if ((watches & VERTICES) == EXACT && command & WHOLE_RESULTS && !g_gte_replaying &&
-        !g_debug_server_running) {
+    if ((watches & VERTICES) == EXACT && command & WHOLE_RESULTS && !g_debug_server_running) {
         Command<Form::EXACT> exact(cpu, command);
         exact.squeeze = watches & GTE_WATCH_SQUEEZE ? gte_squeeze_now() : nullptr;
         known = exact.run();
@@ -707,6 +707,9 @@ static bool run_noted(CPUState* cpu, uint32_t command) {
 [[gnu::noinline]] static bool run_for_enhancements(CPUState* cpu, uint32_t command) {
     const uint32_t code = command & 0x3F, watches = g_gte_watches;
     const bool projects = code == RTPS || code == RTPT;
+    if (watches == EXACT && projects && command & WHOLE_RESULTS && !g_debug_server_running) {
+        return Command<Form::EXACT>(cpu, command).run();  // the usual one with precise geometry
+    }
     if (watches & ~(GTE_NOTES | GTE_WATCH_CULLING) ||
         (code == NCLIP && watches & GTE_WATCH_CULLING)) {
         return run_watched(cpu, command);
