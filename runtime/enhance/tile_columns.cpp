@@ -7,6 +7,7 @@
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_state.h"
 #include "gpu/gpu_ports.h"
+#include "mods/mod_changes.h"
 #include "support/c_results.h"
 
 int g_bg2d_has_views;
@@ -25,9 +26,7 @@ struct LayerView {
 
 struct {
     WidescreenBackground2d layout = {};
-    uint32_t arena = 0, arena_size = 0;  // 0: none
-    uint64_t layer_pictures = 0;         // how often the first layer was begun
-    bool parent_links = false;
+    uint64_t layer_pictures = 0;  // how often the first layer was begun
 
     int layer = -1;        // whose packets are being made
     uint32_t bounded = 0;  // a bit for each layer
@@ -36,7 +35,6 @@ struct {
     uint64_t frame = FrameStreak::NEVER;  // of the last call
     int visible = 0;                      // columns that the game itself draws
 
-    bool refills = false;
     int64_t refilled = 0;
     uint64_t stage_frame = FrameStreak::NEVER;
 } s;
@@ -62,7 +60,7 @@ bool is_wide() {
 }
 
 bool adds_columns() {
-    return s.arena_size == 0 && is_wide();
+    return !bg2d_has_sprites() && is_wide();
 }
 
 uint32_t sprite_kind(uint32_t record) {
@@ -71,9 +69,9 @@ uint32_t sprite_kind(uint32_t record) {
 
 // The record of a mod's sprite whose command stands there; 0: there is none.
 uint32_t sprite_record(uint32_t source) {
-    const uint32_t offset = psx_physical(source) - 4 - s.arena;
-    if (s.arena_size == 0 || source == GPU_NO_SOURCE || offset % SPRITE_BYTES != 0 ||
-        offset > s.arena_size - SPRITE_BYTES) {
+    const uint32_t offset = psx_physical(source) - 4 - g_mod_changes.tile_arena;
+    if (!bg2d_has_sprites() || source == GPU_NO_SOURCE || offset % SPRITE_BYTES != 0 ||
+        offset > g_mod_changes.tile_arena_size - SPRITE_BYTES) {
         return 0;
     }
     const uint32_t record = source - 4, kind = sprite_kind(record);
@@ -96,7 +94,7 @@ Bg2dView view_of(int number) {
         const int left = std::max(std::min(margin + now.shift, x - begin), wide + x - end);
         return {left, 2 * margin - left, left - margin, now.left_pad, now.right_pad};
     }
-    if (s.arena_size && end - begin < wide && begin < end) {
+    if (bg2d_has_sprites() && end - begin < wide && begin < end) {
         const int pad = wide - (end - begin), left_pad = pad / 2;
         return {std::max(x - begin, 0), std::max(end - x - width, 0), x - begin + left_pad - margin,
                 left_pad, pad - left_pad};
@@ -182,7 +180,7 @@ void for_each_layer(Visit&& visit) {
     for (int i = 0; i < count; ++i) {
         const Layer layer(i);
         int x = layer.x(), y = layer.y();
-        if (s.parent_links && layer.parent() < count) {
+        if (g_mod_changes.tile_layers_follow && layer.parent() < count) {
             x += Layer(layer.parent()).x();
             y += Layer(layer.parent()).y();
         }
@@ -199,13 +197,13 @@ void gpu_ws_bg2d_configure(const WidescreenBackground2d* layout) {
 }
 
 void gpu_ws_bg2d_set_parent_links(int on) {
-    s.parent_links = on != 0;
+    g_mod_changes.tile_layers_follow = on != 0;
 }
 
 void gpu_ws_bg2d_set_host_arena(uint32_t address, uint32_t size) {
-    s.arena = psx_physical(address);
-    s.arena_size = address % SPRITE_BYTES == 0 && size >= SPRITE_BYTES ? size : 0;
-    g_bg2d_has_views |= s.arena_size != 0;
+    g_mod_changes.tile_arena = psx_physical(address);
+    g_mod_changes.tile_arena_size = address % SPRITE_BYTES == 0 && size >= SPRITE_BYTES ? size : 0;
+    g_bg2d_has_views |= bg2d_has_sprites();
 }
 
 // ---- The game's columns -------------------------------------------------------------------------
@@ -250,7 +248,7 @@ int32_t psx_ws_bg2d_undercap(int32_t count, int32_t cap) {
 // ---- Layers -------------------------------------------------------------------------------------
 
 int gpu_ws_bg2d_begin_view_layer(uint32_t layer, uint32_t packet, uint32_t bounded) {
-    if (s.arena_size) {
+    if (bg2d_has_sprites()) {
         ws_view_sample();
         s.layer_pictures += layer == 0;
     }
@@ -304,16 +302,16 @@ bool bg2d_view_of(uint32_t source, Bg2dView* view) {
             }
         }
     }
-    g_bg2d_has_views = any || s.arena_size != 0;
+    g_bg2d_has_views = any || bg2d_has_sprites();
     return false;
 }
 
 uint64_t bg2d_picture() {
-    return s.arena_size ? s.layer_pictures : s_frame_count;
+    return bg2d_has_sprites() ? s.layer_pictures : s_frame_count;
 }
 
 bool bg2d_has_sprites() {
-    return s.arena_size != 0;
+    return g_mod_changes.tile_arena_size != 0;
 }
 
 bool bg2d_sprite_at(uint32_t source, Bg2dSprite* sprite) {
@@ -327,7 +325,7 @@ bool bg2d_sprite_at(uint32_t source, Bg2dSprite* sprite) {
 }
 
 bool bg2d_has_far_x(uint32_t source, const uint32_t* words, int count) {
-    if (s.arena_size == 0) {
+    if (!bg2d_has_sprites()) {
         return false;
     }
     const float* is_world = wide_tag(WideTag::WORLD, source, words, count);
@@ -359,14 +357,14 @@ uint32_t psx_ws_zevk_bg_bufbase(uint32_t address) {
 }
 
 void psx_ws_zevk_bg_stage_init() {
-    if (s.stage_frame != s_frame_count && s.arena_size == 0) {
+    if (s.stage_frame != s_frame_count && !bg2d_has_sprites()) {
         s.stage_frame = s_frame_count;
         ws_clear_reveal();
     }
 }
 
 void psx_ws_zevk_bg_refill_all() {
-    if (!s.refills || !adds_columns() || ws_nw_configured_offset() <= 0) {
+    if (!g_mod_changes.tile_refills || !adds_columns() || ws_nw_configured_offset() <= 0) {
         return;
     }
     s.refilled = 0;
@@ -389,10 +387,10 @@ void psx_ws_zevk_bg_refill_all() {
 }
 
 void gpu_ws_zevk_set_freshfix(int on) {
-    s.refills = on != 0;
+    g_mod_changes.tile_refills = on != 0;
 }
 int gpu_ws_zevk_freshfix_get() {
-    return s.refills;
+    return g_mod_changes.tile_refills;
 }
 int64_t gpu_ws_zevk_refill_cols() {
     return s.refilled;

@@ -4,7 +4,6 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/cycle_scale.h"
 #include "enhance/render_passes.h"
-#include "enhance/tile_columns.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
@@ -23,9 +22,6 @@ void mod_changes_reset() {
     psx_mod_set_gte_sxy_tracking(0);
     psx_mod_set_native_wide_projection_correction(0);
     gpu_ws_set_view_anchor(0, 0, 0, 0);
-    gpu_ws_bg2d_set_host_arena(0, 0);
-    gpu_ws_bg2d_set_parent_links(0);
-    gpu_ws_zevk_set_freshfix(0);
     psx_mod_set_native_wide_nclip_zero_sites(nullptr, nullptr, 0);
     psx_mod_set_native_wide_nclip_sites(nullptr, nullptr, 0);
     psx_mod_set_texture_bank_batching(0);

@@ -65,6 +65,11 @@ struct ModChanges {
     bool native_wide_projection_correction = false;
     bool adaptive_backdrop_preload = false;
 
+    // Backgrounds of tiles (enhance/tile_columns.h).
+    uint32_t tile_arena = 0, tile_arena_size = 0;  // a mod's own sprites in guest memory; 0: none
+    bool tile_layers_follow = false;               // layers scroll with others
+    bool tile_refills = false;                     // the whole ring is filled once a frame
+
     // What the game forbids, for example at its title screen.
     bool rewind_blocked = false;
     bool savestates_blocked = false;
