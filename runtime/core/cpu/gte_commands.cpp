@@ -73,6 +73,10 @@ constexpr uint32_t OFF_SCREEN = SX_SATURATED | SY_SATURATED;
 
 constexpr uint32_t RTPS = 0x01, NCLIP = 0x06, RTPT = 0x30;
 
+// Options in the command word: results are shifted right by 12, and IR registers hold 0 instead of
+// what is less.
+constexpr uint32_t WHOLE_RESULTS = 1 << 19, NOT_NEGATIVE = 1 << 10;
+
 using Vector = std::array<int32_t, 3>;
 using Sums = std::array<int64_t, 3>;
 
@@ -128,14 +132,14 @@ class Command {
           data_(cpu->gte_data),
           control_(cpu->gte_ctrl),
           word_(word),
-          shift_(word & (1 << 19) ? 12 : 0),
-          lowest_ir_(word & (1 << 10) ? 0 : -0x8000) {}
+          shift_(FORM == Form::EXACT || word & WHOLE_RESULTS ? 12 : 0),
+          lowest_ir_(FORM != Form::EXACT && word & NOT_NEGATIVE ? 0 : -0x8000) {}
 
     bool run() {
         switch (word_ & 0x3F) {
             case RTPS:
-                g_gte_vertices += 1;
-                project(0, true);
+            case RTPT:
+                project_vertices();
                 break;
             case NCLIP:
                 clip();
@@ -192,12 +196,6 @@ class Command {
             case 0x2E:  // AVSZ4
                 average_depth(ZSF4, SZ0);
                 break;
-            case RTPT:
-                g_gte_vertices += 3;
-                project(0, false);
-                project(1, false);
-                project(2, true);
-                break;
             case 0x3D:  // GPF
                 interpolate({0, 0, 0});
                 break;
@@ -211,9 +209,14 @@ class Command {
             default:
                 return false;
         }
-        control_[FLAG] = gte_summarised_flag(flag_);
-        data_[IRGB] = data_[ORGB] = gte_packed_colour(data_);
+        finish();
         return true;
+    }
+
+    // The same for RTPS and RTPT alone.
+    [[gnu::always_inline]] void run_projection() {
+        project_vertices();
+        finish();
     }
 
     // Of the noted form.
@@ -221,6 +224,11 @@ class Command {
     bool tells_vertices = false;
 
   private:
+    void finish() {
+        control_[FLAG] = gte_summarised_flag(flag_);
+        data_[IRGB] = data_[ORGB] = gte_packed_colour(data_);
+    }
+
     // --- Registers ------------------------------------------------------------------------------
 
     int32_t ir(int n) const { return int16_t(data_[IR0 + n]); }
@@ -255,15 +263,12 @@ class Command {
     // 2^32, so that nearly no sum can overflow.
     int64_t row_sum(int n, int64_t start, const Matrix& m, const Vector& v) {
         constexpr int64_t SAFE = int64_t(1) << 42;
-        const int64_t products[] = {m.at(n - 1, 0) * v[0], m.at(n - 1, 1) * v[1],
-                                    m.at(n - 1, 2) * v[2]};
+        const int64_t first = m.at(n - 1, 0) * v[0], second = m.at(n - 1, 1) * v[1];
+        const int64_t third = m.at(n - 1, 2) * v[2];
         if (start > -SAFE && start < SAFE) [[likely]] {
-            return start + products[0] + products[1] + products[2];
+            return start + first + second + third;
         }
-        for (const int64_t product : products) {
-            start = accumulated(n, start + product);
-        }
-        return start;
+        return accumulated(n, accumulated(n, accumulated(n, start + first) + second) + third);
     }
 
     int32_t saturated(int64_t value, int32_t lowest, int32_t highest, uint32_t flag) {
@@ -300,7 +305,20 @@ class Command {
 
     // --- Vertices and depths --------------------------------------------------------------------
 
-    void project(int vertex_number, bool last) {
+    [[gnu::always_inline]] void project_vertices() {
+        const int count = (word_ & 0x3F) == RTPT ? 3 : 1;
+        g_gte_vertices += uint32_t(count);
+        int64_t quotient = 0;
+        for (int i = 0; i < count; i++) {
+            quotient = project(i);
+        }
+        const int64_t cue = quotient * low(control_[DQA]) + int32_t(control_[DQB]);
+        set_mac0(cue);
+        data_[IR0] = uint32_t(saturated(cue >> 12, 0, 0x1000, IR0_SATURATED));
+    }
+
+    // Returns the quotient of the screen's distance and the vertex's depth.
+    [[gnu::always_inline]] int64_t project(int vertex_number) {
         uint32_t* const data = data_;  // each store could change the member
         const uint32_t* const control = control_;
         // Of this vertex alone, until it is noted.
@@ -374,19 +392,14 @@ class Command {
         }
         if constexpr (FORM == Form::NOTED) {
             if (tells_vertices) {
-                tell_vertex(sum1, sum2, sum3, x, y);
+                tell_vertex(cpu_, shift_, squeeze, {sum1, sum2, sum3}, x, y);
             }
         }
         if constexpr (FORM == Form::EXACT) {
             note_exactly(sum1, sum2, sum3, x, y, distance, screen_depth, point);
             flag_ |= earlier_flags;
         }
-
-        if (last) {
-            const int64_t cue = quotient * low(control[DQA]) + int32_t(control[DQB]);
-            set_mac0(cue);
-            data[IR0] = uint32_t(saturated(cue >> 12, 0, 0x1000, IR0_SATURATED));
-        }
+        return quotient;
     }
 
     // FLAG is still that of the vertex alone.
@@ -397,7 +410,7 @@ class Command {
             if (flag_ & DIVIDE_OVERFLOW || !(flag_ & NOWHERE)) {
                 gte_note_console_place(x, y, depth, point);
             } else {
-                tell_vertex(sum1, sum2, sum3, x, y);
+                tell_vertex(cpu_, shift_, squeeze, {sum1, sum2, sum3}, x, y);
             }
             return;
         }
@@ -414,23 +427,26 @@ class Command {
             pgxp_push_point(place, depth, point);
             gte_places.record(point, beside, depth);
         } else {
-            tell_vertex(sum1, sum2, sum3, x, y);
+            tell_vertex(cpu_, shift_, squeeze, {sum1, sum2, sum3}, x, y);
         }
     }
 
-    [[gnu::noinline]] void tell_vertex(int64_t sum1, int64_t sum2, int64_t sum3, int64_t x,
-                                       int64_t y) const {
+    // After the command wrote the vertex to the registers.
+    [[gnu::noinline]] static void tell_vertex(const CPUState* cpu, int shift,
+                                              const GteSqueeze* squeeze, const Sums& sums,
+                                              int64_t x, int64_t y) {
+        const uint32_t *data = cpu->gte_data, *control = cpu->gte_ctrl;
         const GteSqueeze spread = squeeze ? *squeeze : GteSqueeze();
-        const PgxpSums sums = {{sum1, sum2, sum3},
-                               shift_,
-                               ir(1),
-                               ir(2),
-                               data_[SZ3],
-                               uint16_t(control_[H]),
-                               int32_t(control_[OFX]),
-                               int32_t(control_[OFY]),
-                               {spread.numerator, spread.denominator}};
-        gte_note_vertex(&sums, x, y, data_[SXY2]);
+        const PgxpSums vertex = {{sums[0], sums[1], sums[2]},
+                                 shift,
+                                 int16_t(data[IR1]),
+                                 int16_t(data[IR1 + 1]),
+                                 data[SZ3],
+                                 uint16_t(control[H]),
+                                 int32_t(control[OFX]),
+                                 int32_t(control[OFY]),
+                                 {spread.numerator, spread.denominator}};
+        gte_note_vertex(&vertex, x, y, data[SXY2]);
     }
 
     // The sums that project() begins with, after the hooks: the last term is checked behind them.
@@ -680,16 +696,27 @@ uint32_t gte_packed_colour(const uint32_t* data) {
     return known;
 }
 
-constexpr uint32_t EXACT = GTE_WATCH_PRECISION | GTE_WATCH_CORRECTION, WHOLE_RESULTS = 1 << 19;
+constexpr uint32_t EXACT = GTE_WATCH_PRECISION | GTE_WATCH_CORRECTION;
+
+// The exact form is for projections with the options that games use.
+static bool has_exact_form(uint32_t command) {
+    return (command & (WHOLE_RESULTS | NOT_NEGATIVE)) == WHOLE_RESULTS && !g_debug_server_running;
+}
+
+template <bool SQUEEZED>
+[[gnu::noinline]] static void run_exactly(CPUState* cpu, uint32_t command) {
+    Command<Form::EXACT> exact(cpu, command);
+    exact.squeeze = SQUEEZED ? gte_squeeze_now() : nullptr;
+    exact.run_projection();
+}
 
 [[gnu::noinline]] static bool run_noted(CPUState* cpu, uint32_t command) {
     constexpr uint32_t VERTICES = EXACT | GTE_WATCH_POINTS;
     const uint32_t watches = g_gte_watches;
     bool known;
-    if ((watches & VERTICES) == EXACT && command & WHOLE_RESULTS && !g_debug_server_running) {
-        Command<Form::EXACT> exact(cpu, command);
-        exact.squeeze = watches & GTE_WATCH_SQUEEZE ? gte_squeeze_now() : nullptr;
-        known = exact.run();
+    if ((watches & VERTICES) == EXACT && has_exact_form(command)) {
+        (watches & GTE_WATCH_SQUEEZE ? run_exactly<true> : run_exactly<false>)(cpu, command);
+        known = true;
     } else if (watches & (VERTICES | GTE_WATCH_SQUEEZE)) {
         Command<Form::NOTED> noted(cpu, command);
         noted.tells_vertices = (watches & VERTICES) != 0;
@@ -707,8 +734,9 @@ constexpr uint32_t EXACT = GTE_WATCH_PRECISION | GTE_WATCH_CORRECTION, WHOLE_RES
 [[gnu::noinline]] static bool run_for_enhancements(CPUState* cpu, uint32_t command) {
     const uint32_t code = command & 0x3F, watches = g_gte_watches;
     const bool projects = code == RTPS || code == RTPT;
-    if (watches == EXACT && projects && command & WHOLE_RESULTS && !g_debug_server_running) {
-        return Command<Form::EXACT>(cpu, command).run();  // the usual one with precise geometry
+    if (watches == EXACT && projects && has_exact_form(command)) {
+        run_exactly<false>(cpu, command);  // the usual one with precise geometry
+        return true;
     }
     if (watches & ~(GTE_NOTES | GTE_WATCH_CULLING) ||
         (code == NCLIP && watches & GTE_WATCH_CULLING)) {

@@ -69,16 +69,16 @@ struct GtePlaces {
 
     // The newest vertices wait here until their places have come from memory.
     struct Waiting {
-        uint32_t index = NOBODYS;
+        uint32_t index;
         GtePlace vertex;
     };
-    static constexpr uint32_t WAITING = 8;
-    Waiting waiting[WAITING] = {};
-    uint32_t recorded = 0, settled = 0;  // vertices so far; the next one takes the oldest's seat
+    static constexpr uint32_t MOST_WAITING = 32;
+    Waiting waiting[MOST_WAITING] = {};
+    uint32_t waiting_count = 0;
 
     // Before anybody looks.
     void settle() {
-        if (settled != recorded) {
+        if (waiting_count != 0) {
             let_all_in();
         }
     }
@@ -126,7 +126,6 @@ struct GtePlaces {
   private:
     static constexpr int LAST = 1022;
     static constexpr uint32_t NOBODYS = SIDE - 1;  // index of a point that nobody comes to
-    void let_in(Waiting& vertex);
     void let_all_in();
     static uint32_t column_of(uint32_t point) { return uint32_t(int16_t(point) + LAST); }
     static uint32_t row_of(uint32_t point) { return uint32_t((int32_t(point) >> 16) + LAST); }
@@ -135,19 +134,15 @@ struct GtePlaces {
 extern GtePlaces gte_places;
 extern TableUndo<GtePlace> gte_places_undo;
 
-inline void GtePlaces::let_in(Waiting& vertex) {
-    GtePlace& place = table[vertex.index];
-    gte_places_undo.keep(&place);
-    place.follow(vertex.vertex);
-}
-
 inline void GtePlaces::record(uint32_t point, const PgxpBeside& beside, uint32_t depth) {
     if (frame != s_frame_count) [[unlikely]] {
         frame = s_frame_count;
         begin_generation(1);
     }
-    Waiting& seat = waiting[recorded++ % WAITING];
-    let_in(seat);
-    seat = {index_of(point), GtePlace(beside, depth, generation)};
-    __builtin_prefetch(&table[seat.index], 1);
+    const uint32_t index = index_of(point);
+    __builtin_prefetch(&table[index], 1);
+    waiting[waiting_count++] = {index, GtePlace(beside, depth, generation)};
+    if (waiting_count == MOST_WAITING) [[unlikely]] {
+        let_all_in();
+    }
 }

@@ -106,12 +106,13 @@ GteCorrectionStats gte_geometry_correction_stats() {
 }
 
 void GtePlaces::let_all_in() {
-    for (uint32_t i = 0; i < WAITING; ++i) {
-        Waiting& seat = waiting[(recorded + i) % WAITING];
-        let_in(seat);
-        seat = {};
+    GtePlace* const places = table;
+    for (const Waiting *next = waiting, *end = waiting + waiting_count; next != end; ++next) {
+        GtePlace& place = places[next->index];
+        gte_places_undo.keep(&place);
+        place.follow(next->vertex);
     }
-    settled = recorded;
+    waiting_count = 0;
 }
 
 void GtePlaces::begin_generation(uint32_t steps) {
@@ -197,7 +198,9 @@ void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point)
 void gte_note_console_place(int64_t x, int64_t y, uint32_t depth, uint32_t point) {
     const PgxpPair place = pgxp_clamped_place(x, y);
     pgxp_push_point(place, depth, point);
-    record_place(place, depth, point);
+    if (GtePlaces::keeps(point)) {
+        record_place(place, depth, point);
+    }
 }
 
 // ---- Statistics of culling tests ----------------------------------------------------------------

@@ -170,20 +170,21 @@ void pgxp_note_nclip(int disagrees, int corrected) {
     }
 }
 
-// Nearly always a screen point goes to RAM or to the scratchpad, and nobody watches.
+// Nearly always a screen point goes to the scratchpad or to RAM, and nobody watches.
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
     const PgxpValue& from = pgxp_beside_point(reg);
     const uint32_t physical = address & 0x1FFFFFFF;
-    const bool in_scratchpad = physical >> 10 == 0x1F800000 >> 10;
     if (reg - SXY0 > SXYP - SXY0 || !pgxp_is_live(from) || pgxp_undo.is_open() ||
-        g_debug_server_running || !(in_scratchpad || physical < PSX_RAM_CAPACITY)) [[unlikely]] {
+        g_debug_server_running) [[unlikely]] {
         store_with_care(address, reg);
-    } else if (in_scratchpad) {
-        pgxp_memory[PGXP_SCRATCHPAD | (physical >> 2 & 0xFF)] = from;
-    } else {
+    } else if (physical >> 10 == 0x1F800000 >> 10) {
+        (pgxp_memory + PGXP_SCRATCHPAD)[physical >> 2 & 0xFF] = from;
+    } else if (physical < PSX_RAM_CAPACITY) {
         const size_t index = (physical & g_psx_ram_mask) >> 2;
         pgxp_tags[index] = pgxp_tag(from.value);
         pgxp_memory[index] = from;
+    } else {
+        store_with_care(address, reg);
     }
 }
 
