@@ -15,10 +15,11 @@ typedef struct FastVariables {
     uint32_t colours;
     const uint32_t* levels;
     int last_level;
-    // The view's last row; the shift for half its height; how many of its lengths away a patch must
-    // be not to be divided.
-    int bottom, rows_shift, detail;
-    int margin;  // columns on both sides of the screen that are seen, too
+    // The view's last row; how many of its lengths away a patch must be not to be divided; columns
+    // on both sides of the screen that are seen, too.
+    int bottom, detail, margin;
+    // From a distance to half the height that is seen there, and to at least the margin's width.
+    uint16_t rows_shift, margin_shift;
 } FastVariables;
 
 enum { FAST_VARIABLES_SIZE = 0x30 };

@@ -17,12 +17,16 @@ void set_surface_view(int height) {
     FAST->rows_shift = whole ? 5 : 6;
     FAST->detail = whole ? 4 : 2;
     // Where the picture is wider than the console's, the runtime moves the edge that in_sight
-    // tests.
-    int margin = 0;
+    // tests. It seldom moves again.
+    static int margin;
     while (margin < SIDE_MARGIN && in_sight(SCREEN_WIDTH + margin, SCREEN_WIDTH, 0)) {
-        margin += SIDE_MARGIN / 7;
+        margin++;
+    }
+    while (margin > 0 && !in_sight(SCREEN_WIDTH + margin - 1, SCREEN_WIDTH, 0)) {
+        margin--;
     }
     FAST->margin = margin;
+    FAST->margin_shift = margin <= SCREEN_DISTANCE / 4 ? 2 : margin <= SCREEN_DISTANCE / 2 ? 1 : 0;
 }
 
 HOT void set_surface(const Texture* texture, int depth) {
@@ -40,7 +44,7 @@ HOT static void look_behind(Corner* corner) {
     gte_load_0(corner);
     gte_project();
     const int x = GTE_GET(25), y = GTE_GET(26), z = GTE_GET(27);
-    const int beside = FAST->margin ? FAST->margin * z / SCREEN_DISTANCE : 0;
+    const int beside = FAST->margin ? z >> FAST->margin_shift : 0;
     const int half_width = (z >> 1) + (z >> 3) + beside;
     const int half_height = (z * 16 - z) >> FAST->rows_shift;
     corner->out = OUT_BEHIND | (x < -half_width ? OUT_LEFT : 0) | (x > half_width ? OUT_RIGHT : 0) |

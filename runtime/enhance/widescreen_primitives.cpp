@@ -23,12 +23,11 @@ uint32_t g_dbg_match_n, g_dbg_match_tagged;
 uint32_t g_bdg_applied, g_bdg_prims, g_bdg_cur, g_bdg_base, g_bdg_w, g_bdg_off;
 uint32_t g_bdg_src_lo, g_bdg_src_hi;
 int32_t gp0_ot_rank = -1;
+uint64_t g_ws_world_frame = FrameStreak::NEVER;
 
 namespace {
 
 struct {
-    uint64_t world_began = FrameStreak::NEVER;
-
     // Since this frame's first shape.
     uint64_t frame = FrameStreak::NEVER;
     uint32_t shapes = 0, stretched = 0, matched = 0, matched_tagged = 0;
@@ -88,7 +87,8 @@ bool lies_on_screen(const DrawCommand& command) {
 }
 
 WideBackdrop find_part(const DrawCommand& command) {
-    const bool textured = command.has(DRAW_TEXTURED), world_began = s.world_began == s_frame_count;
+    const bool textured = command.has(DRAW_TEXTURED),
+               world_began = g_ws_world_frame == s_frame_count;
     const auto whole_if = [](bool holds) {
         return holds ? WideBackdrop::WHOLE : WideBackdrop::NONE;
     };
@@ -112,14 +112,6 @@ WideBackdrop find_part(const DrawCommand& command) {
 }
 
 }  // namespace
-
-void ws_note_world_begins() {
-    s.world_began = s_frame_count;
-}
-
-uint64_t ws_world_frame() {
-    return s.world_began;
-}
 
 WideBackdrop ws_backdrop_part(const DrawCommand& command) {
     if (!g_ws_bd_stretch_on || command.shape == DRAW_LINE || ws_draw_area_margin() == 0) {
@@ -162,7 +154,7 @@ int ws_stretched_column(int x, WideBackdrop part) {
 void gpu_ws_begin_linked_list() {
     gp0_ot_rank = -1;
     if (g_psx_render_pass_active) {
-        s.world_began = FrameStreak::NEVER;
+        g_ws_world_frame = FrameStreak::NEVER;
     }
 }
 

@@ -59,7 +59,7 @@ enum class WideBackdrop { NONE, WHOLE, BESIDE_SCREEN };
 WideBackdrop ws_backdrop_part(const DrawCommand& command);
 int ws_stretched_column(int x, WideBackdrop part);  // where it lies then
 
-void ws_note_world_begins();    // with a shaded polygon: what comes before it is backdrop
-uint64_t ws_world_frame(void);  // the last one in which it did
+// The last frame in which a shaded polygon was drawn: what comes before it is backdrop.
+extern uint64_t g_ws_world_frame;
 
 #endif

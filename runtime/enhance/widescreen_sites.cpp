@@ -56,10 +56,10 @@ RecordRing<BackdropBound, 512> moved_bounds;  // while the debug server runs
 // The interpreter asks only while there is anything to find.
 void update_live() {
     const auto any = [](const auto&... tables) { return (!tables.empty() || ...); };
-    g_interpreter_sites_live = any(s.signed_x_bounds, s.packed_x, s.angles, s.masked_rejects,
-                                   s.cull_keeps, s.cull_scales, s.sxy_culls) ||
-                               any(s.listed, clips.by_zero, clips.by_sign) ||
-                               view_cone_has_sites() || s.finds_backdrops ||
+    s.has_special = any(s.signed_x_bounds, s.packed_x, s.angles, s.masked_rejects, s.cull_keeps,
+                        s.cull_scales, s.sxy_culls, clips.by_zero, clips.by_sign) ||
+                    view_cone_has_sites();
+    g_interpreter_sites_live = s.has_special || !s.listed.empty() || s.finds_backdrops ||
                                (s.finds_culls && !s.widths.empty() && !s.heights.empty());
 }
 

@@ -179,6 +179,8 @@ struct WidescreenListedSite {
 // Addresses are physical.
 struct WidescreenSites {
     std::vector<WidescreenListedSite> listed;  // ascending
+    bool has_special = false;                  // other sites than these lists name: the following,
+                                               // or a plugin's
     std::vector<WidescreenSite> signed_x_bounds, packed_x, angles;
     std::vector<WidescreenMaskedRejectSite> masked_rejects;
     std::vector<WidescreenCullKeepSite> cull_keeps;

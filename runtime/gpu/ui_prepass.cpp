@@ -1,9 +1,9 @@
 #include "gpu/ui_prepass.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <numeric>
 #include <vector>
 
@@ -16,10 +16,12 @@
 #include "gpu/gpu_registers.h"
 #include "support/bytes.h"
 
+uint16_t g_ui_part_places[UI_PART_PLACES];
+
 namespace {
 
 constexpr uint32_t MOST_NODES = 8192, LONGEST_NODE = 255, END = 0xFFFFFF;
-constexpr size_t MOST_ITEMS = 2048;
+constexpr size_t MOST_ITEMS = UI_PART_PLACES / 2;
 
 struct Item {
     uint32_t key;    // of the command's guest address
@@ -34,44 +36,39 @@ struct Item {
     UiPart part;
 };
 
-// Which item a command is. Nearly all commands are none, and find their place empty.
-class ItemIndex {
-  public:
-    void clear() { places_.fill(0); }
-    void add(uint32_t key, size_t item) {
-        size_t place = first_place(key);
-        while (places_[place]) {
-            place = (place + 1) % places_.size();
-        }
-        places_[place] = uint16_t(item + 1);
-    }
-    bool may_hold(uint32_t address) const { return places_[first_place(address)] != 0; }
-    const Item* find(const std::vector<Item>& items, uint32_t key) const {
-        for (size_t place = first_place(key); places_[place];
-             place = (place + 1) % places_.size()) {
-            if (const Item& item = items[places_[place] - 1u]; item.key == key) {
-                return &item;
-            }
-        }
-        return nullptr;
-    }
+// Which item a command is: each has its number, from 1 on, at the first free place from its address
+// on. Nearly all commands are none, and find their place empty.
 
-  private:
-    // The same for a packet's address and its key.
-    static size_t first_place(uint32_t key) { return key / 4 % (2 * MOST_ITEMS); }
+size_t first_place(uint32_t key) {  // the same for a packet's address and its key
+    return key / 4 % UI_PART_PLACES;
+}
 
-    std::array<uint16_t, 2 * MOST_ITEMS> places_ = {};  // an item's number from 1 on; 0: free
-};
+void add_to_places(uint32_t key, size_t item) {
+    size_t place = first_place(key);
+    while (g_ui_part_places[place]) {
+        place = (place + 1) % UI_PART_PLACES;
+    }
+    g_ui_part_places[place] = uint16_t(item + 1);
+}
+
+const Item* find_item(const std::vector<Item>& items, uint32_t key) {
+    for (size_t place = first_place(key); g_ui_part_places[place];
+         place = (place + 1) % UI_PART_PLACES) {
+        if (const Item& item = items[g_ui_part_places[place] - 1u]; item.key == key) {
+            return &item;
+        }
+    }
+    return nullptr;
+}
 
 struct {
     std::vector<Item> items;
-    ItemIndex index;
     UiPrepassStats stats;
 } prepass;
 
 void forget_items() {
     prepass.items.clear();
-    prepass.index.clear();
+    std::fill(std::begin(g_ui_part_places), std::end(g_ui_part_places), uint16_t(0));
 }
 
 int width_of(const PixelRect& box) {
@@ -169,11 +166,11 @@ uint32_t word_at(uint32_t address) {
 // Those that hold something. False when the list has no end.
 bool read_nodes(uint32_t address, NodeList& nodes) {
     const uint32_t ram_size = g_psx_ram_size;
-    uint32_t words = 0;
+    uint32_t words = 0, header = word_at(address);
     int rank = -1;
     Node* node = nodes.nodes;
     for (uint32_t read = 1; read <= MOST_NODES; ++read) {
-        const uint32_t header = word_at(address), next = header & END;
+        const uint32_t next = header & END;
         if (const uint32_t length = header >> 24) {
             *node++ = {address, uint8_t(length), false, rank};
             words += length;
@@ -182,6 +179,7 @@ bool read_nodes(uint32_t address, NodeList& nodes) {
         }
         if (next < ram_size) [[likely]] {
             address = next & ~3u;
+            header = load_le<uint32_t>(g_psx_ram + address);
         } else if (next == END) {
             nodes.count = uint32_t(node - nodes.nodes);
             nodes.cycles = read + words;
@@ -189,6 +187,7 @@ bool read_nodes(uint32_t address, NodeList& nodes) {
             return true;
         } else {
             address = psx_mod_gpu_dma_resolve_address(next);
+            header = word_at(address);
         }
     }
     return false;
@@ -456,7 +455,7 @@ uint32_t gpu_ws_prepass_linked_list(uint32_t list_address) {
     prepass.stats.dense = prepass.items.size() >= DENSE && gpu_ws_ui_may_be_dense();
     form_groups(screen);
     for (size_t i = 0; i < prepass.items.size(); ++i) {
-        prepass.index.add(prepass.items[i].key, i);
+        add_to_places(prepass.items[i].key, i);
     }
     return cycles;
 }
@@ -469,14 +468,9 @@ void gpu_ws_forget_ui_parts() {
     prepass.stats = {.front = -1, .changed = old.changed, .found = old.found, .moved = old.moved};
 }
 
-int gpu_ws_may_be_ui_part(uint32_t source) {
-    return prepass.index.may_hold(source);
-}
-
 const UiPart* gpu_ws_find_ui_part(uint32_t source, const uint32_t* words, int count) {
-    const Item* item = source == GPU_NO_SOURCE
-                           ? nullptr
-                           : prepass.index.find(prepass.items, psx_gpu_packet_key(source));
+    const Item* item =
+        source == GPU_NO_SOURCE ? nullptr : find_item(prepass.items, psx_gpu_packet_key(source));
     if (!item) {
         return nullptr;
     }

@@ -9,7 +9,7 @@
 
 PSX_C_BEGIN
 
-// For every list that DMA walks. Returns how many cycles the walk takes, or 0: it was not looked at.
+// For every list that DMA walks. Returns the cycles that this takes, or 0: it was not looked at.
 uint32_t gpu_ws_prepass_linked_list(uint32_t list_address);
 void gpu_ws_forget_ui_parts(void);
 
@@ -21,8 +21,12 @@ typedef struct UiPart {
     int32_t shared;  // by two players side by side: each half shows it
 } UiPart;
 
-// False for nearly all others.
-int gpu_ws_may_be_ui_part(uint32_t source);
+// Where parts lie, by their commands' addresses: 0 for nearly all others.
+enum { UI_PART_PLACES = 4096 };
+extern uint16_t g_ui_part_places[UI_PART_PLACES];
+static inline int gpu_ws_may_be_ui_part(uint32_t source) {
+    return g_ui_part_places[source / 4 % UI_PART_PLACES] != 0;
+}
 
 // Null for everything else. Where the words are no longer the ones that were looked at, nothing is
 // known of the rest of the list either.

@@ -327,14 +327,14 @@ void feed_back(const DrawCommand& command, int margin) {
 // ------------------------------------------------------------------------------------------------
 
 // What is drawn tells which kind of scene it is.
-void watch(const DrawCommand& command) {
+[[gnu::always_inline]] inline void watch(const DrawCommand& command) {
     const bool polygon = command.shape == DRAW_POLYGON;
     if (g_backdrops_watched) {
         if (g_backdrop_frame != s_frame_count && !g_psx_render_pass_active) {
             backdrop_watch(command, !wide_is_tagged(command.source));
         }
         if (polygon && command.has(DRAW_SHADED)) {
-            ws_note_world_begins();
+            g_ws_world_frame = s_frame_count;
         }
     }
     if (polygon) {
@@ -351,7 +351,8 @@ bool stays_where_it_is(const DrawCommand& command) {
            !gpu_ws_may_be_ui_part(command.source);
 }
 
-[[gnu::noinline]] bool find_place(DrawCommand& command, const uint32_t* words, int count) {
+[[gnu::noinline]] bool watch_and_place(DrawCommand& command, const uint32_t* words, int count) {
+    watch(command);
     WidePlacement wide;
     if (!gpu_ws_get_placement(&wide)) {
         return true;
@@ -371,8 +372,11 @@ bool stays_where_it_is(const DrawCommand& command) {
 }  // namespace
 
 bool gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count) {
-    watch(command);
-    return stays_where_it_is(command) || find_place(command, words, count);
+    if (stays_where_it_is(command)) [[likely]] {  // nearly all: this way is kept short
+        watch(command);
+        return true;
+    }
+    return watch_and_place(command, words, count);
 }
 
 void gpu_continue_in_margins(const DrawCommand& command, const uint32_t* words, int count) {

@@ -205,11 +205,13 @@ uint32_t compared_with_constant(const CPUState* cpu, Instruction in, int32_t a, 
     const int32_t immediate = int32_t(in.signed_immediate());
     const bool is_signed = in.operation() == Operation::SLTI;
     const Lists lists(in);
-    if (is_signed && view_cone_has_sites()) {
-        result = view_cone_result(cpu, in, result);
-    }
-    if (const WidescreenCullKeepSite* site = site_at(widescreen_sites().cull_keeps, in)) {
-        return uint32_t(site->result);
+    if (widescreen_sites().has_special) {
+        if (is_signed && view_cone_has_sites()) {
+            result = view_cone_result(cpu, in, result);
+        }
+        if (const WidescreenCullKeepSite* site = site_at(widescreen_sites().cull_keeps, in)) {
+            return uint32_t(site->result);
+        }
     }
     if (lists.have(WS_DEPTH)) {
         const int32_t bound = psx_ws_depth_bound(immediate);
@@ -292,6 +294,9 @@ int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken
     }
     if (taken && lists.have(WS_BRANCH_KEEP)) {
         taken = false;
+    }
+    if (!widescreen_sites().has_special) {
+        return taken;
     }
     if (on_sign || in.operation() == Operation::BNE) {
         if (const auto* site = site_at(widescreen_sites().masked_rejects, in)) {

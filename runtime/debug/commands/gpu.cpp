@@ -39,7 +39,7 @@ std::string widescreen_json() {
             {"bg2d_generations", bg2d_has_sprites() ? bg2d_picture() : 0},
             {"cur_frame", w.frame},
             {"last_tag_frame", uint32_t(w.tagged_frame)},
-            {"last_3d_frame", uint32_t(ws_world_frame())},
+            {"last_3d_frame", uint32_t(g_ws_world_frame)},
             {"gte_verts", w.projections},
             {"last_world3d_frame", uint32_t(w.world_frame)},
             {"ovh_prims", w.wide_polygons},
