@@ -28,6 +28,7 @@ class Lists {
         lists_ = found != sites.end() && found->address == place ? found->lists : 0;
     }
     bool have(WidescreenSiteList list) const { return lists_ >> list & 1; }
+    bool are_only(WidescreenSiteList list) const { return lists_ == 1u << list; }
 
   private:
     uint32_t lists_;
@@ -236,12 +237,28 @@ uint32_t compared_with_constant(const CPUState* cpu, Instruction in, int32_t a, 
 
 }  // namespace
 
+// What lies on the console's screen lies on a wider one, too, so that most tests at its edges need
+// no closer look.
+
+static bool stays_left_of_edge(Instruction in, uint32_t result) {
+    return result && in.operation() == Operation::SLTI && !widescreen_sites().has_special &&
+           Lists(in).are_only(WS_SLTI);
+}
+
+static bool stays_right_of_edge(Instruction in, bool taken) {
+    const bool is_bltz = in.operation() == Operation::REGIMM && in.rt() == 0;
+    return !taken && is_bltz && !widescreen_sites().has_special;
+}
+
 uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t result) {
+    const Instruction in(word, pc);
+    if (stays_left_of_edge(in, result)) {
+        return result;
+    }
     const int32_t margin = psx_ws_x_margin();
     if (margin <= 0) {
         return result;
     }
-    const Instruction in(word, pc);
     const int32_t a = int32_t(cpu->gpr[in.rs()]), b = int32_t(cpu->gpr[in.rt()]);
     switch (in.operation()) {
         case Operation::ADDI:
@@ -273,11 +290,14 @@ uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint
 }
 
 int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken) {
+    const Instruction in(word, pc);
+    if (stays_right_of_edge(in, taken)) {
+        return taken;
+    }
     const int32_t margin = psx_ws_x_margin();
     if (margin <= 0) {
         return taken;
     }
-    const Instruction in(word, pc);
     const int32_t value = int32_t(cpu->gpr[in.rs()]);
     const bool on_sign = in.operation() == Operation::REGIMM;
     const Lists lists(in);
