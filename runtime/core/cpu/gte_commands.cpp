@@ -704,10 +704,11 @@ static bool has_exact_form(uint32_t command) {
 }
 
 template <bool SQUEEZED>
-[[gnu::noinline]] static void run_exactly(CPUState* cpu, uint32_t command) {
+[[gnu::noinline]] static bool run_exactly(CPUState* cpu, uint32_t command) {
     Command<Form::EXACT> exact(cpu, command);
     exact.squeeze = SQUEEZED ? gte_squeeze_now() : nullptr;
     exact.run_projection();
+    return true;
 }
 
 [[gnu::noinline]] static bool run_noted(CPUState* cpu, uint32_t command) {
@@ -715,8 +716,8 @@ template <bool SQUEEZED>
     const uint32_t watches = g_gte_watches;
     bool known;
     if ((watches & VERTICES) == EXACT && has_exact_form(command)) {
-        (watches & GTE_WATCH_SQUEEZE ? run_exactly<true> : run_exactly<false>)(cpu, command);
-        known = true;
+        known = watches & GTE_WATCH_SQUEEZE ? run_exactly<true>(cpu, command)
+                                            : run_exactly<false>(cpu, command);
     } else if (watches & (VERTICES | GTE_WATCH_SQUEEZE)) {
         Command<Form::NOTED> noted(cpu, command);
         noted.tells_vertices = (watches & VERTICES) != 0;
@@ -735,8 +736,7 @@ template <bool SQUEEZED>
     const uint32_t code = command & 0x3F, watches = g_gte_watches;
     const bool projects = code == RTPS || code == RTPT;
     if (watches == EXACT && projects && has_exact_form(command)) {
-        run_exactly<false>(cpu, command);  // the usual one with precise geometry
-        return true;
+        return run_exactly<false>(cpu, command);  // the usual one with precise geometry
     }
     if (watches & ~(GTE_NOTES | GTE_WATCH_CULLING) ||
         (code == NCLIP && watches & GTE_WATCH_CULLING)) {

@@ -28,6 +28,12 @@ class GtePlace {
     bool is_known() const { return word_ != 0; }
     int32_t right() const { return int16_t(word_) * (1 << UNIT_SHIFT); }  // 16.16
     int32_t down() const { return int16_t(word_ >> 16) * (1 << UNIT_SHIFT); }
+    // Both distances are at most this, which is below 0x80000000.
+    bool is_within(uint32_t farthest) const {
+        const uint32_t most = farthest >> UNIT_SHIFT;
+        return (uint32_t(int16_t(word_)) + most <= 2 * most) &
+               (uint32_t(int16_t(word_ >> 16)) + most <= 2 * most);
+    }
     uint32_t depth() const { return word_ >> 32 & 0xFFFF; }  // 0: not known
     uint32_t generation() const { return uint32_t(word_ >> 49); }
     bool several() const { return (word_ & SEVERAL) != 0; }

@@ -197,7 +197,7 @@ void gte_note_vertex(const PgxpSums* sums, int64_t x, int64_t y, uint32_t point)
 
 void gte_note_console_place(int64_t x, int64_t y, uint32_t depth, uint32_t point) {
     const PgxpPair place = pgxp_clamped_place(x, y);
-    pgxp_push_point(place, depth, point);
+    pgxp_push_point(place, depth, point, pgxp_place_flags(depth));
     if (GtePlaces::keeps(point)) {
         record_place(place, depth, point);
     }

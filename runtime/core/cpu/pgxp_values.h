@@ -24,6 +24,9 @@ enum PgxpFlags : uint16_t {
     PGXP_UNCLAMPED = 0x40  // beyond what the console can count; only good as a whole
 };
 constexpr uint16_t PGXP_BOTH_VALID = PGXP_X_VALID | PGXP_Y_VALID;
+constexpr uint16_t pgxp_place_flags(uint32_t depth) {
+    return depth ? PGXP_BOTH_VALID | PGXP_Z_VALID : PGXP_BOTH_VALID;
+}
 
 struct PgxpValue {
     int32_t x, y;  // of the word's low and high half, 16.16
@@ -215,9 +218,10 @@ inline bool pgxp_belongs(const PgxpBeside& beside) {
                                     : beside.is_within(0, PIXEL);
 }
 
-// The GTE projected a vertex to the screen point `word`.
-inline PgxpValue& pgxp_push_point(PgxpPair place, uint32_t depth, uint32_t word) {
-    const uint16_t flags = depth ? PGXP_BOTH_VALID | PGXP_Z_VALID : PGXP_BOTH_VALID;
+// The GTE projected a vertex to the screen point `word`. Where its depth may be 0, the flags are
+// pgxp_place_flags().
+inline PgxpValue& pgxp_push_point(PgxpPair place, uint32_t depth, uint32_t word,
+                                  uint16_t flags = PGXP_BOTH_VALID | PGXP_Z_VALID) {
     PgxpValue& point = pgxp_next_point();
     static_assert(offsetof(PgxpValue, y) == offsetof(PgxpValue, x) + sizeof(int32_t));
     std::memcpy(&point.x, &place, sizeof place);

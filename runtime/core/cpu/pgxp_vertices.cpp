@@ -107,7 +107,8 @@ void pgxp_gte_push_projected(const PgxpSums* sums, uint32_t word, int32_t place[
         place[0] = x;
         place[1] = y;
     }
-    PgxpValue& point = pgxp_push_point(PgxpPair{place[0], place[1]}, sums->sz, word);
+    PgxpValue& point =
+        pgxp_push_point(PgxpPair{place[0], place[1]}, sums->sz, word, pgxp_place_flags(sums->sz));
     pgxp.stats.produced++;
     pgxp.stats.ppp_produced += same;
     pgxp.stats.ppp_window_fallback += kind == 1 && !same;
@@ -173,14 +174,13 @@ void pgxp_note_nclip(int disagrees, int corrected) {
 // Nearly always a screen point goes to the scratchpad or to RAM, and nobody watches.
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
     const PgxpValue& from = pgxp_beside_point(reg);
-    const uint32_t physical = address & 0x1FFFFFFF;
     if (reg - SXY0 > SXYP - SXY0 || !pgxp_is_live(from) || pgxp_undo.is_open() ||
         g_debug_server_running) [[unlikely]] {
         store_with_care(address, reg);
-    } else if (physical >> 10 == 0x1F800000 >> 10) {
-        (pgxp_memory + PGXP_SCRATCHPAD)[physical >> 2 & 0xFF] = from;
-    } else if (physical < PSX_RAM_CAPACITY) {
-        const size_t index = (physical & g_psx_ram_mask) >> 2;
+    } else if ((address & 0x1FFFFC00) == 0x1F800000) {
+        (pgxp_memory + PGXP_SCRATCHPAD)[address >> 2 & 0xFF] = from;
+    } else if ((address & 0x1FFFFFFF) < PSX_RAM_CAPACITY) {
+        const size_t index = (address & 0x1FFFFFFF & g_psx_ram_mask) >> 2;
         pgxp_tags[index] = pgxp_tag(from.value);
         pgxp_memory[index] = from;
     } else {
@@ -333,24 +333,27 @@ int pgxp_place_corners(DrawCommand* command, const uint32_t* words) {
     }
     gte_places.settle();
     const uint32_t farthest = uint32_t(pgxp.farthest);
-    bool any = false, flat = false;
+    bool any = false;
+    uint32_t nearest = UINT32_MAX;  // 0: one corner's depth is not known
     for (uint32_t i = 0, at = 1; i < corners; ++i, at += stride) {
         const uint32_t word = words[at];
         const GtePlace place = gte_places.at(word);
-        const int32_t right = place.right(), down = place.down();
         if (tags[at] == pgxp_tag(word) || tags[at] == PGXP_FOR_ANY_WORD) [[unlikely]] {
             return pgxp_place_each_corner(command, words) != 0;
         }
-        const bool near = (uint32_t(right) + farthest <= 2 * farthest) &
-                          (uint32_t(down) + farthest <= 2 * farthest);
-        any |= near && place.is_known();
-        flat |= place.depth() == 0;
+        nearest = std::min(nearest, place.depth());
         DrawVertex& vertex = command->vertices[i];
-        vertex.precise_x = vertex.x * 65536 + (near ? right : 0);
-        vertex.precise_y = vertex.y * 65536 + (near ? down : 0);
+        int32_t x = vertex.x * 65536, y = vertex.y * 65536;
+        if (place.is_known() && place.is_within(farthest)) [[likely]] {
+            x += place.right();
+            y += place.down();
+            any = true;
+        }
+        vertex.precise_x = x;
+        vertex.precise_y = y;
         vertex.depth = float(place.depth());
     }
-    command->flags |= flat ? 0 : DRAW_DEPTH;
+    command->flags |= nearest == 0 ? 0 : DRAW_DEPTH;
     return any;
 }
 
