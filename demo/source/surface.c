@@ -162,6 +162,15 @@ HOT __attribute__((noinline)) static void cut_patch(const Corner* a, const Corne
     }
 }
 
+// Whether it lies in the margin of a wide picture. There one looks less closely, so it is divided
+// from half the distance on.
+static inline int is_aside(const Corner* a, const Corner* b, const Corner* c, const Corner* d) {
+    const int ax = (int16_t)a->screen, bx = (int16_t)b->screen;
+    const int cx = (int16_t)c->screen, dx = (int16_t)d->screen;
+    return (ax & bx & cx & dx) < 0 ||
+           (ax > SCREEN_WIDTH && bx > SCREEN_WIDTH && cx > SCREEN_WIDTH && dx > SCREEN_WIDTH);
+}
+
 // In a section of its own since the runtime's reports count the calls of this very address.
 __attribute__((section(".draw_patch"))) void draw_patch(const Corner* a, const Corner* b,
                                                         const Corner* c, const Corner* d,
@@ -170,7 +179,9 @@ __attribute__((section(".draw_patch"))) void draw_patch(const Corner* a, const C
         return;
     }
     const int nearest = minimum(minimum(a->depth, b->depth), minimum(c->depth, d->depth));
-    if (length > FINEST && nearest < length * FAST->detail) {
+    const int near = length * FAST->detail;
+    if (length > FINEST && nearest < near &&
+        !(FAST->margin && nearest >= near / 2 && is_aside(a, b, c, d))) {
         divide_patch(a, b, c, d, length >> 1);
         return;
     }
