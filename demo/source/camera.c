@@ -38,8 +38,9 @@ int ball_in_sight(int x, int y, int z, int radius) {
     gte_load_0(&middle);
     gte_project();
     const int depth = GTE_GET(27);
-    if (depth < 2 * radius) {
-        return depth > -radius;
+    if (depth < 2 * radius) {  // too near to say which columns it takes
+        const int aside = magnitude((int)GTE_GET(25));
+        return depth > -radius && aside < half_width_seen(depth) + radius * 13 / 8;
     }
     const int column = (int16_t)GTE_GET(14);
     const int half_width = radius * (SCREEN_DISTANCE * 5 / 4) / depth + 1;

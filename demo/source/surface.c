@@ -44,8 +44,7 @@ HOT static void look_behind(Corner* corner) {
     gte_load_0(corner);
     gte_project();
     const int x = GTE_GET(25), y = GTE_GET(26), z = GTE_GET(27);
-    const int beside = FAST->margin ? z >> FAST->margin_shift : 0;
-    const int half_width = (z >> 1) + (z >> 3) + beside;
+    const int half_width = half_width_seen(z);
     const int half_height = (z * 16 - z) >> FAST->rows_shift;
     corner->out = OUT_BEHIND | (x < -half_width ? OUT_LEFT : 0) | (x > half_width ? OUT_RIGHT : 0) |
                   (y > half_height ? OUT_BELOW : 0);
