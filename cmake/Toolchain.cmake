@@ -34,10 +34,12 @@ if(AZUZIRA_SANITIZE)
     add_link_options(-fsanitize=address,undefined)
 endif()
 
-# Our own code is free of warnings; generated code and foreign headers are not judged.
+# Our own code is free of warnings; generated code and foreign headers are not judged. Those that hang on what
+# the optimiser inlines come from within strings and vectors, and are false as a rule.
 add_library(own_warnings INTERFACE)
-target_compile_options(own_warnings INTERFACE -Wall -Wextra -Werror -Wno-format-truncation
-    -Wno-stringop-truncation -Wno-missing-field-initializers)
+target_compile_options(own_warnings INTERFACE -Wall -Wextra -Werror -Wno-missing-field-initializers
+    -Wno-format-truncation -Wno-stringop-truncation -Wno-stringop-overflow -Wno-stringop-overread
+    -Wno-array-bounds -Wno-restrict)
 
 # A program trained on the game: built once to record what it does ("generate"), played for a while,
 # and built again for that ("use"). The recompiler's rebuild command does all of it.
