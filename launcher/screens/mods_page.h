@@ -17,8 +17,8 @@ float mod_list_width();
 // A part of the page with a scroll bar of its own, down to the foot. Width 0: all that is left.
 void mod_pane(const char* id, float width, const Contents& contents);
 
-// First in the pane beside a list: a step to the right that meets nothing next to the row goes to the
-// pane's first item, so that keys and gamepads reach what stands further up or down.
+// First in the pane beside a list: a step to the right that meets nothing next to the row goes to
+// the pane's first item, so that keys and gamepads reach what stands further up or down.
 void mod_pane_takes_step();
 
 // Rows far from what is seen need not be drawn. Keys and gamepads reach the ones next to it.

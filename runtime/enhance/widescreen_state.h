@@ -62,7 +62,7 @@ struct WidescreenState {
     // What the GTE and the GPU have noticed.
     uint64_t counted_frame = FrameStreak::NEVER;
     uint32_t projections = 0, projections_before = 0;
-    uint32_t seen_vertices = 0;  // of those that the GTE counts
+    uint32_t seen_vertices = 0;      // of those that the GTE counts
     FrameStreak crowded, populated;  // 512 and 48 projections
     uint64_t projected = FrameStreak::NEVER;
     uint64_t sprite_tagged = FrameStreak::NEVER;

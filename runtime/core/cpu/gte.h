@@ -30,8 +30,8 @@ uint32_t gte_read_ctrl(const CPUState* cpu, uint32_t index);
 void gte_write_data(CPUState* cpu, uint32_t index, uint32_t value);
 void gte_write_ctrl(CPUState* cpu, uint32_t index, uint32_t value);
 
-// Vertices that the game has projected since the start; runs over. Render passes and replays leave no
-// trace in it.
+// Vertices that the game has projected since the start; runs over. Render passes and replays leave
+// no trace in it.
 extern uint32_t g_gte_vertices;
 
 // For reports: how many commands ran. Nobody counts them, it is 0.
