@@ -1,10 +1,10 @@
 #include "debug/trace_ranges.h"
 
-#include "core/memory/address_map.h"
-
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+
+#include "core/memory/address_map.h"
 
 namespace {
 

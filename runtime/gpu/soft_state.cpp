@@ -95,8 +95,8 @@ static uint8_t wide_parts_of(const DrawCommand& command) {
     if (!wide.pixels || wide.in_any_case) {
         return wide.pixels ? WIDE_WHOLE : 0;
     }
-    const bool left =
-        command.bounds.x0 - ROUNDING<wide.left, right = command.bounds.x1 + ROUNDING> wide.right;
+    const bool left = command.bounds.x0 - ROUNDING < wide.left;
+    const bool right = command.bounds.x1 + ROUNDING > wide.right;
     return uint8_t((left && wide.first < wide.left + wide.offset_x ? WIDE_LEFT : 0) |
                    (right && wide.last > wide.right + wide.offset_x ? WIDE_RIGHT : 0));
 }

@@ -1,13 +1,13 @@
 #include "guest/exe_parser.h"
 
-#include "core/memory/address_map.h"
-
 #include <fmt/format.h>
 
 #include <algorithm>
 #include <cstring>
 #include <fstream>
 #include <string_view>
+
+#include "core/memory/address_map.h"
 
 namespace Tessarune {
 

@@ -9,6 +9,7 @@
 #include "core/code/function_trace.h"
 #include "core/code/segment_misses.h"
 #include "core/cpu/interpreter.h"
+#include "debug/hooks.h"
 #include "guest/bios_backends.h"
 #include "mips_words.h"
 #include "support/no_guest_units/no_bios.h"
@@ -54,6 +55,15 @@ TEST_F(ModifiedRam, RunsToTheCallersReturnAddress) {
     EXPECT_FALSE(dirty_ram_interp_is_active());
     EXPECT_EQ(g_dirty_ram_flow_log.pc, CODE + 20);  // the way out
     EXPECT_EQ(g_dirty_ram_flow_log.target, RETURN);
+}
+
+TEST_F(ModifiedRam, CodeIsKnownByItsPlaceThroughWhicheverMirrorItRuns) {
+    put(CODE, {jr(RA), NOP});
+    g_debug_server_running = 1;
+    EXPECT_TRUE(dirty_ram_dispatch(&cpu, CODE, RETURN));
+    EXPECT_TRUE(dirty_ram_dispatch(&cpu, CODE + PSX_RAM_BYTES_CONSOLE, RETURN));
+    g_debug_server_running = 0;
+    EXPECT_EQ(dirty_ram_pc_entry(CODE & 0x1FFFFF)->dispatches, 2u);
 }
 
 TEST_F(ModifiedRam, RefusesDataWithoutTouchingTheCpu) {

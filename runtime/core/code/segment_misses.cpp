@@ -1,9 +1,9 @@
 #include "core/code/segment_misses.h"
 
-#include "core/memory/address_map.h"
-
 #include <algorithm>
 #include <iterator>
+
+#include "core/memory/address_map.h"
 
 namespace {
 

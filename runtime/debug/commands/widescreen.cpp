@@ -1,8 +1,8 @@
 // Pictures wider than the console's: tuning how they are made while the game runs.
 #include "enhance/widescreen.h"
-#include "core/memory/address_map.h"
 
 #include "core/cpu/gte_projection.h"
+#include "core/memory/address_map.h"
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "enhance/tile_columns.h"
