@@ -329,6 +329,13 @@ int memcard_is_present(int slot) {
     return card && card->present;
 }
 
+int64_t memcard_written_at(int slot) {
+    struct stat file;
+    return memcard_is_present(slot) && stat(card_at(slot)->path.c_str(), &file) == 0
+               ? int64_t(file.st_mtime)
+               : 0;
+}
+
 int memcard_read_sector(int slot, uint32_t sector, uint8_t* data) {
     if (!memcard_is_present(slot) || sector >= CARD_SECTORS) {
         return -1;
@@ -452,13 +459,19 @@ int memcard_import_raw(int slot, const uint8_t* image) {
     if (card->storage.check(card->file.image) == CardStorage::State::IN_USE) {
         return card->flush_result = MEMCARD_WRITE_FAILED;
     }
+    CardContent before = std::exchange(card->file, {});
     std::memcpy(card->image.data(), image, CARD_BYTES);
-    card->file = {};
     decode_extension(*card);
     card->dirty = false;
     std::string reason;
     card->flush_result = write_whole(*card, reason);
-    card->present = true;
+    if (card->flush_result == MEMCARD_SAVED) {
+        card->present = true;
+    } else {
+        card->file = std::move(before);
+        card->image = card->file.image;
+        decode_extension(*card);
+    }
     return card->flush_result;
 }
 

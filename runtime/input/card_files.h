@@ -43,6 +43,9 @@ const char* memcard_problem(int slot);
 
 int memcard_is_present(int slot);
 
+// When the card's file was written to last, in seconds; 0 without a card.
+int64_t memcard_written_at(int slot);
+
 // 0, or -1 without a card or for a bad sector.
 int memcard_read_sector(int slot, uint32_t sector, uint8_t* data);
 int memcard_write_sector(int slot, uint32_t sector, const uint8_t* data);
@@ -68,8 +71,8 @@ int memcard_summary_path(const char* path, MemcardSummary* summary);
 
 // ---- Cards of a running session ----
 
-// The whole image, CARD_BYTES long. Importing replaces the card and saves it. 0, or a negative
-// number.
+// The whole image, CARD_BYTES long. Importing replaces the card and saves it; when that fails the
+// card stays as it was. 0, or a negative number.
 int memcard_export_raw(int slot, uint8_t* image);
 int memcard_import_raw(int slot, const uint8_t* image);
 

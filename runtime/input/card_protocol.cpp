@@ -2,6 +2,7 @@
 
 #include "debug/hooks.h"
 #include "input/card_files.h"
+#include "input/serial_port.h"
 #include "input/serial_state.h"
 #include "input/serial_trace.h"
 
@@ -187,3 +188,13 @@ Answer mc_process_byte(uint8_t byte) {
 }
 
 }  // namespace serial
+
+void sio_return_to(int64_t saved_at) {
+    // Of a save that was under way in the saved machine, the rest may follow.
+    constexpr int64_t LONGEST_SAVE = 10;
+    for (int slot : {0, 1}) {
+        if (memcard_written_at(slot) > saved_at + LONGEST_SAVE) {
+            serial::cards[size_t(slot)].flag = serial::CardSession::FLAG_NEW;
+        }
+    }
+}

@@ -23,6 +23,11 @@ uint32_t sio_cycles_to_irq(uint32_t irq_mask);
 int sio_card_protocol_active(void);  // a memory card command is being exchanged
 uint32_t sio_get_seq(void);          // changes with every step of a transfer
 
+// The machine is now one that was saved at this time (seconds, as of files). Cards that have been
+// written to since look new, so that the game reads their directory again: by the one it remembers
+// it would save over files that it does not know.
+void sio_return_to(int64_t saved_at);
+
 // For the card trace: the guest changed I_MASK.
 void sio_card_handoff_on_imask(uint32_t old_mask, uint32_t new_mask);
 

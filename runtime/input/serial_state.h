@@ -161,7 +161,7 @@ struct CardSession {
     std::array<uint8_t, CARD_SECTOR_BYTES> frame{};
     int32_t position = 0;
     uint8_t status = 0;       // checksum, then the end byte
-    uint8_t flag = FLAG_NEW;  // survives everything but power-on
+    uint8_t flag = FLAG_NEW;  // the console's reset does not bring it back
 
     uint16_t sector() const { return uint16_t(sector_high << 8 | sector_low); }
     void abandon();  // the transfer; frame and flag remain

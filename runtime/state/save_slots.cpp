@@ -11,6 +11,7 @@
 #include "core/cpu/guest_threads.h"
 #include "core/cpu/scheduler.h"
 #include "frontend/hooks.h"
+#include "input/serial_port.h"
 #include "mods/mod_changes.h"
 #include "mods/mod_hooks.h"
 #include "mods/mod_snapshot.h"
@@ -169,6 +170,7 @@ void save_slot(const CPUState& cpu, uint32_t pc) {
     const bool saved = boot_state_save(at_pc, s.files.identity(), path, &error);
     s.last_save_pc = saved ? pc : 0;
     if (saved) {
+        s.files.remove_companions(slot);
         save_thumbnail(s.files.path(slot, "thumb"));
         save_texture_residency(s.files.path(slot, "hdres"));
     } else {
@@ -200,7 +202,9 @@ bool load_slot(CPUState& cpu) {
     }
     const double loaded = boot_state_mono_ms();
     settle_after_switch(cpu);
-    if (!is_received) {
+    time_t saved_at;
+    if (!is_received && s.files.exists(slot, &saved_at)) {
+        sio_return_to(saved_at);
         load_texture_residency(s.files.path(slot, "hdres"), slot);
     }
     if (slot == RESTART_SLOT) {
@@ -379,6 +383,7 @@ bool savestate_write_slot(int slot, const void* state, size_t size) {
         std::fprintf(stderr, "savestate: write_slot=%d failed: %s\n", slot, error.c_str());
         return false;
     }
+    s.files.remove_companions(slot);
     return true;
 }
 

@@ -166,9 +166,15 @@ bool SlotFiles::exists(int slot, time_t* modified) const {
 }
 
 void SlotFiles::remove(int slot) const {
-    for (const char* extension : {"pst", "thumb", "hdres"}) {
-        std::error_code error;
-        fs::remove(path(slot, extension), error);
+    std::error_code ignored;
+    fs::remove(path(slot), ignored);
+    remove_companions(slot);
+}
+
+void SlotFiles::remove_companions(int slot) const {
+    for (const char* extension : {"thumb", "hdres"}) {
+        std::error_code ignored;
+        fs::remove(path(slot, extension), ignored);
     }
 }
 
@@ -191,11 +197,11 @@ void draw_thumbnail(uint32_t* pixels, uint32_t color_when_blanked) {
     }
 }
 
-bool save_thumbnail(const fs::path& path) {
+void save_thumbnail(const fs::path& path) {
     ThumbFile file(THUMB_HEADER.begin(), THUMB_HEADER.end());
     file.resize(THUMB_HEADER.size() + THUMB_PIXELS);
     draw_thumbnail(&file[THUMB_HEADER.size()], 0xFF000000);
-    return replace_file(path, file.data(), 4 * file.size());
+    replace_file(path, file.data(), 4 * file.size());
 }
 
 bool read_thumbnail(const fs::path& path, uint32_t* pixels) {
@@ -213,13 +219,10 @@ bool read_thumbnail(const fs::path& path, uint32_t* pixels) {
 void save_texture_residency(const fs::path& path) {
     uint8_t* block = nullptr;
     size_t size = 0;
-    const bool saved = gpu_hd_textures_residency_save(&block, &size) && block && size &&
-                       replace_file(path, block, size);
-    std::free(block);
-    if (!saved) {
-        std::error_code error;
-        fs::remove(path, error);  // an older one belongs to another state
+    if (gpu_hd_textures_residency_save(&block, &size) && block && size) {
+        replace_file(path, block, size);
     }
+    std::free(block);
 }
 
 void load_texture_residency(const fs::path& path, int slot) {

@@ -31,6 +31,7 @@ class SlotFiles {
 
     bool exists(int slot, time_t* modified = nullptr) const;
     void remove(int slot) const;
+    void remove_companions(int slot) const;  // what tells about a state that is no longer there
 
   private:
     bool configured_ = false;
@@ -42,7 +43,7 @@ class SlotFiles {
 
 // The picture that the game shows now, and the one of a slot: 128 x 96 pixels, 0xAARRGGBB.
 void draw_thumbnail(uint32_t* pixels, uint32_t color_when_blanked);
-bool save_thumbnail(const std::filesystem::path& path);
+void save_thumbnail(const std::filesystem::path& path);
 bool read_thumbnail(const std::filesystem::path& path, uint32_t* pixels);
 
 void save_texture_residency(const std::filesystem::path& path);

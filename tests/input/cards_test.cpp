@@ -200,6 +200,36 @@ TEST_F(CardTest, AFailedSaveIsTakenBack) {
     EXPECT_EQ(card[101 * 128], char(frame_of(3)[0]));
 }
 
+TEST_F(CardTest, ACardThatCannotBeReplacedStays) {
+    insert();
+    const std::string before = content(path);
+    const Bytes other(CARD_BYTES, 0);
+    memcard_set_extension_codec(
+        [](int, const uint8_t*, const uint8_t*, uint32_t) { return 0; },
+        [](int, const uint8_t*, uint8_t*, uint32_t) { return -1; });  // it has no room
+    EXPECT_EQ(memcard_import_raw(0, other.data()), MEMCARD_WRITE_REFUSED);
+    memcard_set_extension_codec(nullptr, nullptr);
+    EXPECT_EQ(write(100, frame_of(1)), GOOD);
+    EXPECT_EQ(content(path).substr(0, 100 * 128), before.substr(0, 100 * 128));
+    EXPECT_EQ(packet(SELECT_PORT_1, read_command(0))[10], 'M');
+
+    EXPECT_EQ(memcard_import_raw(0, other.data()), MEMCARD_SAVED);
+    EXPECT_EQ(content(path), std::string(other.begin(), other.end()));
+}
+
+TEST_F(CardTest, LooksNewToAMachineFromBeforeALaterSave) {
+    insert();
+    EXPECT_EQ(write(100, frame_of(1)), GOOD);
+    const auto flag = [this] { return packet(SELECT_PORT_1, {0x81, 'S'})[1]; };
+    const int64_t now = time(nullptr);
+    sio_return_to(now);
+    EXPECT_EQ(flag(), 0x00);
+    sio_return_to(now - 3600);
+    EXPECT_EQ(flag(), 0x08);
+    EXPECT_EQ(write(100, frame_of(1)), GOOD);
+    EXPECT_EQ(flag(), 0x00);
+}
+
 TEST_F(CardTest, OneProgramAtATimeSaves) {
     insert();
     memcard_init_slots("", nullptr);

@@ -120,6 +120,9 @@ TEST_F(SaveSlotsTest, KeepsASmallPicture) {
     EXPECT_EQ(pixels[5000], 0xFFF80000);
     EXPECT_FALSE(savestate_read_thumb(0, pixels.data(), 64, 48));
     EXPECT_FALSE(savestate_read_thumb(1, pixels.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT));
+
+    EXPECT_TRUE(savestate_write_slot(0, "another", 7));
+    EXPECT_FALSE(savestate_read_thumb(0, pixels.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT));
 }
 
 // Before there was a folder for each BIOS, all states lay in one.
