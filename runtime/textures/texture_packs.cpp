@@ -5,73 +5,45 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <deque>
 #include <filesystem>
 #include <future>
 #include <string>
-#include <thread>
 #include <utility>
 
 #include "support/bytes.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
 #include "support/child_process.h"
-#include "textures/compositions.h"
-#include "textures/duckstation_texture_pack.h"
-#include "textures/hashlist_pack.h"
+#include "textures/pack_session.h"
 
 namespace fs = std::filesystem;
 
-// One chosen folder is in use at a time. It always is a pack of named files, which also dumps the
-// game's textures; a folder of hashed files is read as such besides, and then answers alone. Both
-// follow every change of VRAM.
+TexturePackState texture_packs;
 
 namespace {
+
+using Session = TexturePackSession;
 
 constexpr uint64_t VRAM_WORDS = uint64_t(VRAM_WIDTH) * VRAM_HEIGHT;
 constexpr uint64_t PRELOAD_BUDGET = 512 << 20;
 constexpr unsigned PRELOAD_THREADS = 4;
 constexpr size_t MOST_RESIDENT = 256;  // uploads
 
-struct Session {
-    std::string root;
-    std::unique_ptr<HdTexturePack> hashed;  // null: not such a folder
-    std::unique_ptr<DuckTexturePack> named;
-    bool replacements = false, dump = false;
-    bool dump_failed = false;  // until dumping is switched again
-    bool copy_pending = false;
-    Compositions compositions;
-    std::string last_error;
-    std::deque<std::string> diagnostics;  // handed out; callers keep the pointers
-    std::vector<PixelRect> resident;      // uploads with a replacement, oldest first
-    uint64_t draw_queries = 0, matched_draws = 0, ready_draws = 0, applied_draws = 0;
-    uint64_t gl_uploads = 0, gl_evictions = 0;
-    std::jthread preloading;  // uses the packs above
-};
-
-struct State {
-    std::unique_ptr<Session> session;
-    const uint16_t* vram = nullptr;
-    bool dumps_suppressed = false;
-    uint64_t generation = 1;
-    const GpuHdTextureCard* card = nullptr;
-} state;
-
 void card_set_mode(int on) {
-    if (state.card) {
-        state.card->set_mode(on);
+    if (texture_packs.card) {
+        texture_packs.card->set_mode(on);
     }
 }
 
 void card_clear_cache() {
-    if (state.card) {
-        state.card->clear_cache();
+    if (texture_packs.card) {
+        texture_packs.card->clear_cache();
     }
 }
 
 void take_gpu_back(const char* why) {
-    if (state.card) {
-        state.card->take_gpu_back(why);
+    if (texture_packs.card) {
+        texture_packs.card->take_gpu_back(why);
     }
 }
 
@@ -82,8 +54,8 @@ int refuse(char* message, int size, const std::string& reason) {
 
 void install(std::unique_ptr<Session> session) {
     card_clear_cache();
-    state.session = std::move(session);
-    state.generation++;
+    texture_packs.session = std::move(session);
+    texture_packs.generation++;
 }
 
 void reset_tracking(Session& session) {
@@ -250,7 +222,7 @@ bool replace_session(std::unique_ptr<Session> session, std::string* error) {
     if (session->replacements) {
         start_preload(*session);
     }
-    if (Session* old = state.session.get()) {
+    if (Session* old = texture_packs.session.get()) {
         card_clear_cache();
         if (!finish_old(*old, error) || !carry_tracking_over(*old, *session, error)) {
             return false;
@@ -275,197 +247,12 @@ void announce(Session& session) {
     }
 }
 
-// --- Draws ---
-
-// What a draw samples once the texture window has moved its texels. False: nothing that a pack
-// could answer.
-bool make_query(uint32_t texpage, int clut_x, int clut_y, const int uv[4], uint32_t window,
-                HdTextureDrawQuery* query) {
-    const uint8_t depth = texpage >> 7 & 3;
-    if (!uv || !state.vram || depth > TEXELS_15BIT || uv[0] < 0 || uv[0] > uv[2] || uv[2] > 255 ||
-        uv[1] < 0 || uv[1] > uv[3] || uv[3] > 255) {
-        return false;
-    }
-    const auto through_window = [](int low, int high, int mask, int offset, uint8_t* from,
-                                   uint8_t* to) {
-        if (mask == 0) {
-            *from = uint8_t(low);
-            *to = uint8_t(high);
-            return;
-        }
-        *from = 255;
-        *to = 0;
-        for (int texel = low; texel <= high; ++texel) {
-            const uint8_t moved = uint8_t((texel & ~(8 * mask)) | 8 * (offset & mask));
-            *from = std::min(*from, moved);
-            *to = std::max(*to, moved);
-        }
-    };
-    *query = {.page_x = uint16_t((texpage & 15) * 64),
-              .page_y = uint16_t(texpage & 16 ? 256 : 0),
-              .depth = depth,
-              .clut_x = uint16_t(clut_x),
-              .clut_y = uint16_t(clut_y),
-              .vram = state.vram};
-    through_window(uv[0], uv[2], window & 31, window >> 10 & 31, &query->u_min, &query->u_max);
-    through_window(uv[1], uv[3], window >> 5 & 31, window >> 15 & 31, &query->v_min, &query->v_max);
-    return true;
-}
-
-void offer_dump(Session& session, const HdTextureDrawQuery& query, bool semi_transparent) {
-    if (!session.dump || session.dump_failed || state.dumps_suppressed) {
-        return;
-    }
-    std::string error;
-    if (duck_texture_pack_dump_draw(*session.named, query, semi_transparent, &error) < 0) {
-        session.dump_failed = true;
-        session.last_error = error;
-        duck_texture_pack_reset_dump(*session.named);  // unwritten dumps would fill its memory
-    }
-}
-
-void fill_pixels(GpuHdTextureImage* image, const TextureImage& pixels) {
-    image->pixels = pixels->rgba.data();
-    image->width = pixels->width;
-    image->height = pixels->height;
-    image->stride = pixels->width * 4;
-    image->lease = new TextureImage(pixels);
-}
-
-bool find_hashed(Session& session, const HdTextureDrawQuery& query, GpuHdTextureImage* image) {
-    HdTexturePack& pack = *session.hashed;
-    HdTextureMatch match;
-    if (hd_texture_pack_match(&pack, query, &match) != 1) {
-        return false;
-    }
-    session.matched_draws++;
-    const HdTexturePack::Entry& entry = *match.entry;
-    const uint64_t key = hd_texture_key(entry.texture_hash, entry.clut_hash);
-    TextureImage pixels;
-    if (pack.images.request({key, entry.path}) != TextureImages::READY ||
-        pack.images.acquire(key, &pixels) != TextureImages::READY) {
-        return false;
-    }
-    fill_pixels(image, pixels);
-    const int texels = texels_per_word(query.depth);
-    image->key = key;
-    image->origin_u = query.u_min / texels * texels - texels * match.source_x;
-    image->origin_v = query.v_min - match.source_y;
-    image->texel_width = uint32_t(texels * match.width);
-    image->texel_height = match.height;
-    image->kind = entry.clut_hash == HD_ANY_CLUT ? HD_IMAGE_HASHED_ANY_PALETTE : HD_IMAGE_HASHED;
-    return true;
-}
-
-TextureImage decoded(DuckTexturePack& pack, const DuckTextureMatch& match) {
-    TextureImage pixels;
-    if (pack.images.request({match.entry_id, *match.path}) == TextureImages::READY) {
-        pack.images.acquire(match.entry_id, &pixels);
-    }
-    return pixels;
-}
-
-// One replacement shows everything that the draw samples.
-bool use_single(DuckTexturePack& pack, const DuckTextureMatch& match, bool card_may_have_it,
-                GpuHdTextureImage* image) {
-    int width, height;
-    if (card_may_have_it && state.card &&
-        state.card->cached(match.entry_id, state.generation, &width, &height)) {
-        image->width = uint32_t(width);
-        image->height = uint32_t(height);
-        image->stride = image->width * 4;
-    } else if (const TextureImage pixels = decoded(pack, match)) {
-        fill_pixels(image, pixels);
-    } else {
-        return false;
-    }
-    image->key = match.entry_id;
-    image->origin_u = match.origin_u;
-    image->origin_v = match.origin_v;
-    image->texel_width = match.key->width;
-    image->texel_height = match.key->height;
-    image->kind = match.key->semi_transparent ? HD_IMAGE_NAMED_BLENDED : HD_IMAGE_NAMED;
-    return true;
-}
-
-bool use_composition(Session& session, const HdTextureDrawQuery& query,
-                     const std::vector<DuckTextureMatch>& matches, bool card_may_have_it,
-                     GpuHdTextureImage* image) {
-    DuckTexturePack& pack = *session.named;
-    const Compositions::OnCard is_on_card = [](uint64_t key) {
-        int width, height;
-        return state.card && state.card->cached(key, state.generation, &width, &height) != 0;
-    };
-    const Composition* composition = session.compositions.find_or_make(
-        query, matches, pack.config.replacement_scale_linear_filter,
-        card_may_have_it ? is_on_card : nullptr, [&] {
-            std::vector<TextureImage> parts;
-            for (const DuckTextureMatch& match : matches) {
-                parts.push_back(decoded(pack, match));
-            }
-            return parts;
-        });
-    if (!composition) {
-        return false;
-    }
-    if (composition->image) {
-        fill_pixels(image, composition->image);
-    } else {
-        image->width = composition->width;
-        image->height = composition->height;
-        image->stride = image->width * 4;
-    }
-    image->key = composition->key;
-    image->origin_u = query.u_min;
-    image->origin_v = query.v_min;
-    image->texel_width = uint32_t(query.u_max - query.u_min + 1);
-    image->texel_height = uint32_t(query.v_max - query.v_min + 1);
-    image->kind = HD_IMAGE_COMPOSED;
-    return true;
-}
-
-bool find_named(Session& session, const HdTextureDrawQuery& query, bool semi_transparent,
-                bool card_may_have_it, GpuHdTextureImage* image) {
-    const std::vector<DuckTextureMatch>* matches;
-    if (duck_texture_pack_match_parts(*session.named, query, semi_transparent, &matches) != 1) {
-        return false;
-    }
-    session.matched_draws++;
-    const bool single =
-        matches->size() == 1 &&
-        matches->front().visible.contains({query.u_min, query.v_min, query.u_max, query.v_max});
-    return single ? use_single(*session.named, matches->front(), card_may_have_it, image)
-                  : use_composition(session, query, *matches, card_may_have_it, image);
-}
-
-int acquire_draw(uint32_t texpage, int clut_x, int clut_y, const int uv[4], uint32_t window,
-                 bool semi_transparent, bool card_may_have_it, GpuHdTextureImage* image) {
-    *image = {};
-    Session* session = state.session.get();
-    if (!session) {
-        return 0;
-    }
-    session->draw_queries++;
-    HdTextureDrawQuery query;
-    if (!make_query(texpage, clut_x, clut_y, uv, window, &query)) {
-        return 0;
-    }
-    offer_dump(*session, query, semi_transparent);
-    if (!session->replacements || !(session->hashed ? find_hashed(*session, query, image)
-                                                    : find_named(*session, query, semi_transparent,
-                                                                 card_may_have_it, image))) {
-        return 0;
-    }
-    image->generation = state.generation;
-    session->ready_draws++;
-    return 1;
-}
-
 std::vector<uint16_t> read_vram(int x, int y, int w, int h) {
     std::vector<uint16_t> words;
     words.reserve(size_t(w) * size_t(h));
     for (int row = 0; row < h; ++row) {
-        const uint16_t* line = state.vram + size_t((y + row) & (VRAM_HEIGHT - 1)) * VRAM_WIDTH;
+        const uint16_t* line =
+            texture_packs.vram + size_t((y + row) & (VRAM_HEIGHT - 1)) * VRAM_WIDTH;
         for (int column = 0; column < w; ++column) {
             words.push_back(line[(x + column) & (VRAM_WIDTH - 1)]);
         }
@@ -509,31 +296,31 @@ int gpu_hd_textures_configure(const char* folder, int replacements, int dump, ch
     } catch (const std::exception& failure) {
         return refuse(error, error_size, failure.what());
     }
-    announce(*state.session);
+    announce(*texture_packs.session);
     return 1;
 }
 
 int gpu_hd_textures_reload(char* error, int error_size) {
-    if (!state.session) {
+    if (!texture_packs.session) {
         return refuse(error, error_size, "No texture-pack session is active.");
     }
-    const std::string root = state.session->root;
-    return gpu_hd_textures_configure(root.c_str(), state.session->replacements, state.session->dump,
-                                     error, error_size);
+    const std::string root = texture_packs.session->root;
+    return gpu_hd_textures_configure(root.c_str(), texture_packs.session->replacements,
+                                     texture_packs.session->dump, error, error_size);
 }
 
 void gpu_hd_textures_shutdown() {
-    if (!state.session) {
+    if (!texture_packs.session) {
         return;
     }
     card_set_mode(0);
     std::string ignored;
-    duck_texture_pack_flush_dumps(*state.session->named, &ignored);
+    duck_texture_pack_flush_dumps(*texture_packs.session->named, &ignored);
     install(nullptr);
 }
 
 void gpu_hd_textures_set_dump_enabled(int on) {
-    Session* session = state.session.get();
+    Session* session = texture_packs.session.get();
     if (!session || session->dump == (on != 0)) {
         return;
     }
@@ -555,44 +342,45 @@ void gpu_hd_textures_set_dump_enabled(int on) {
 }
 
 void gpu_hd_textures_suppress_dumps(int on) {
-    state.dumps_suppressed = on != 0;
+    texture_packs.dumps_suppressed = on != 0;
 }
 
 int gpu_hd_textures_active() {
-    return state.session && (state.session->replacements || state.session->dump);
+    return texture_packs.session &&
+           (texture_packs.session->replacements || texture_packs.session->dump);
 }
 
 int gpu_hd_textures_replacements_enabled() {
-    return state.session && state.session->replacements;
+    return texture_packs.session && texture_packs.session->replacements;
 }
 
 int gpu_hd_textures_dump_enabled() {
-    return state.session && state.session->dump;
+    return texture_packs.session && texture_packs.session->dump;
 }
 
 void gpu_hd_textures_set_card(const GpuHdTextureCard* card) {
-    state.card = card;
+    texture_packs.card = card;
 }
 
 // --- What happens to VRAM ---
 
 void gpu_hd_textures_reset_tracking() {
-    if (state.session) {
-        reset_tracking(*state.session);
+    if (texture_packs.session) {
+        reset_tracking(*texture_packs.session);
     }
 }
 
 void gpu_hd_textures_bind_vram(const uint16_t* vram) {
-    state.vram = vram;
+    texture_packs.vram = vram;
 }
 
 void gpu_hd_textures_set_vram(const uint16_t* vram) {
     gpu_hd_textures_reset_tracking();
-    state.vram = vram;
+    texture_packs.vram = vram;
 }
 
 void gpu_hd_textures_invalidate(int x, int y, int width, int height) {
-    Session* session = state.session.get();
+    Session* session = texture_packs.session.get();
     if (!session || width < 1 || height < 1) {
         return;
     }
@@ -610,8 +398,8 @@ void gpu_hd_textures_begin_upload(int x, int y, int width, int height) {
 }
 
 void gpu_hd_textures_track_upload(int x, int y, int width, int height, const uint16_t*) {
-    Session* session = state.session.get();
-    if (!session || !state.vram || !fits_vram(width, height)) {
+    Session* session = texture_packs.session.get();
+    if (!session || !texture_packs.vram || !fits_vram(width, height)) {
         return;
     }
     if (width == VRAM_WIDTH && height == VRAM_HEIGHT) {
@@ -626,14 +414,14 @@ void gpu_hd_textures_track_upload(int x, int y, int width, int height, const uin
             remember_resident(*session, {x, y, x + width - 1, y + height - 1});
         }
     }
-    if (duck_texture_pack_track_upload(*session->named, x, y, width, height, state.vram)) {
+    if (duck_texture_pack_track_upload(*session->named, x, y, width, height, texture_packs.vram)) {
         remember_resident(*session, session->named->uploads.back());
     }
 }
 
 void gpu_hd_textures_begin_copy(int source_x, int source_y, int x, int y, int width, int height) {
-    Session* session = state.session.get();
-    if (!session || !state.vram) {
+    Session* session = texture_packs.session.get();
+    if (!session || !texture_packs.vram) {
         return;
     }
     session->copy_pending = false;
@@ -653,29 +441,29 @@ void gpu_hd_textures_begin_copy(int source_x, int source_y, int x, int y, int wi
 }
 
 void gpu_hd_textures_end_copy() {
-    Session* session = state.session.get();
-    if (!session || !state.vram || !std::exchange(session->copy_pending, false)) {
+    Session* session = texture_packs.session.get();
+    if (!session || !texture_packs.vram || !std::exchange(session->copy_pending, false)) {
         return;
     }
     for (const DuckTexturePack::PendingCopy& copy : session->named->pending_copies) {
-        if (state.card) {
+        if (texture_packs.card) {
             const PixelRect& area = copy.source;
-            state.card->read_vram(area.x0, area.y0, area.width(), area.height());
+            texture_packs.card->read_vram(area.x0, area.y0, area.width(), area.height());
         }
     }
-    if (!duck_texture_pack_end_copy(*session->named, state.vram)) {
+    if (!duck_texture_pack_end_copy(*session->named, texture_packs.vram)) {
         reset_tracking(*session);
     }
 }
 
 void gpu_hd_textures_restage() {
-    Session* session = state.session.get();
+    Session* session = texture_packs.session.get();
     if (!session) {
         return;
     }
     take_gpu_back("hd_restage");
     reset_tracking(*session);
-    if (!state.vram) {
+    if (!texture_packs.vram) {
         return;
     }
     DuckTexturePack& named = *session->named;
@@ -688,9 +476,10 @@ void gpu_hd_textures_restage() {
                 session->hashed->uploads.track(area.x0, area.y0, width, height, words.data());
             }
         } else if (WHOLE_VRAM.contains(area) &&
-                   duck_texture_pack_replaces(named, duck_texture_hash_rect(state.vram, area)) &&
+                   duck_texture_pack_replaces(named,
+                                              duck_texture_hash_rect(texture_packs.vram, area)) &&
                    duck_texture_pack_track_upload(named, area.x0, area.y0, width, height,
-                                                  state.vram)) {
+                                                  texture_packs.vram)) {
             named.uploads.back().source->used = true;  // it is whole: nothing is to be joined to it
         }
     }
@@ -709,7 +498,7 @@ struct ResidencyHeader {
 };
 
 ResidencyHeader residency_header(const HdTexturePack& pack) {
-    return {0x52444850, 2, crc32_compute(state.vram, VRAM_BYTES), pack.identity};  // "PHDR"
+    return {0x52444850, 2, crc32_compute(texture_packs.vram, VRAM_BYTES), pack.identity};  // "PHDR"
 }
 
 // For packs of named files the places of uploads are enough: what lies there tells by its own hash
@@ -756,8 +545,8 @@ int gpu_hd_textures_residency_save(uint8_t** block, size_t* size) {
     *block = nullptr;
     *size = 0;
     take_gpu_back("hd_residency");
-    const Session* session = state.session.get();
-    if (!session || !state.vram) {
+    const Session* session = texture_packs.session.get();
+    if (!session || !texture_packs.vram) {
         return 0;
     }
     if (!session->hashed) {
@@ -779,8 +568,8 @@ int gpu_hd_textures_residency_save(uint8_t** block, size_t* size) {
 
 int gpu_hd_textures_residency_load(const uint8_t* block, size_t size) {
     take_gpu_back("hd_residency");
-    Session* session = state.session.get();
-    if (size < sizeof(ResidencyHeader) || !session || !state.vram) {
+    Session* session = texture_packs.session.get();
+    if (size < sizeof(ResidencyHeader) || !session || !texture_packs.vram) {
         return 0;
     }
     if (!session->hashed) {
@@ -791,58 +580,12 @@ int gpu_hd_textures_residency_load(const uint8_t* block, size_t size) {
                                          size - sizeof(ResidencyHeader));
 }
 
-// --- Pictures for draws ---
-
-void gpu_hd_textures_observe_draw(uint32_t texpage, int clut_x, int clut_y, const int uv[4],
-                                  uint32_t texture_window, int semi_transparent) {
-    Session* session = state.session.get();
-    HdTextureDrawQuery query;
-    if (session && session->dump && !session->dump_failed &&
-        make_query(texpage, clut_x, clut_y, uv, texture_window, &query)) {
-        session->draw_queries++;
-        offer_dump(*session, query, semi_transparent != 0);
-    }
-}
-
-int gpu_hd_textures_acquire_gl_draw(uint32_t texpage, int clut_x, int clut_y, const int uv[4],
-                                    uint32_t texture_window, int semi_transparent,
-                                    GpuHdTextureImage* image) {
-    return acquire_draw(texpage, clut_x, clut_y, uv, texture_window, semi_transparent != 0, true,
-                        image);
-}
-
-int gpu_hd_textures_acquire_draw(uint32_t texpage, int clut_x, int clut_y, const int uv[4],
-                                 uint32_t texture_window, int semi_transparent,
-                                 GpuHdTextureImage* image) {
-    return acquire_draw(texpage, clut_x, clut_y, uv, texture_window, semi_transparent != 0, false,
-                        image);
-}
-
-void gpu_hd_textures_release_image(GpuHdTextureImage* image) {
-    if (image) {
-        delete static_cast<TextureImage*>(image->lease);
-        *image = {};
-    }
-}
-
-void gpu_hd_textures_note_applied() {
-    if (state.session) {
-        state.session->applied_draws++;
-    }
-}
-
-void gpu_hd_textures_note_gl_cache(int evicted) {
-    if (state.session) {
-        (evicted ? state.session->gl_evictions : state.session->gl_uploads)++;
-    }
-}
-
 // --- Reports ---
 
 void gpu_hd_textures_get_diag(GpuHdTexturesDiag* diag) {
     *diag = {};
     diag->root = diag->diagnostic = "";
-    Session* session = state.session.get();
+    Session* session = texture_packs.session.get();
     if (!session) {
         return;
     }
@@ -886,7 +629,7 @@ void gpu_hd_textures_get_diag(GpuHdTexturesDiag* diag) {
 int gpu_hd_textures_debug_uploads_at(int x, int y, char* text, int size) {
     copy_text(text, size, "");
     take_gpu_back("hd_diag");
-    const Session* session = state.session.get();
+    const Session* session = texture_packs.session.get();
     return session && session->hashed
                ? hd_texture_pack_debug_uploads_at(*session->hashed, x, y, text, size)
                : 0;

@@ -1,0 +1,43 @@
+// The texture packs in use, for the parts of textures/texture_packs.h. The thread that owns the
+// GPU.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "textures/compositions.h"
+#include "textures/duckstation_texture_pack.h"
+#include "textures/hashlist_pack.h"
+#include "textures/texture_packs.h"
+
+// One chosen folder. It always is a pack of named files, which also dumps the game's textures; a
+// folder of hashed files is read as such besides, and then answers alone. Both follow every change
+// of VRAM.
+struct TexturePackSession {
+    std::string root;
+    std::unique_ptr<HdTexturePack> hashed;  // null: not such a folder
+    std::unique_ptr<DuckTexturePack> named;
+    bool replacements = false, dump = false;
+    bool dump_failed = false;  // until dumping is switched again
+    bool copy_pending = false;
+    Compositions compositions;
+    std::string last_error;
+    std::deque<std::string> diagnostics;  // handed out; callers keep the pointers
+    std::vector<PixelRect> resident;      // uploads with a replacement, oldest first
+    uint64_t draw_queries = 0, matched_draws = 0, ready_draws = 0, applied_draws = 0;
+    uint64_t gl_uploads = 0, gl_evictions = 0;
+    std::jthread preloading;  // uses the packs above
+};
+
+struct TexturePackState {
+    std::unique_ptr<TexturePackSession> session;  // null: none is in use
+    const uint16_t* vram = nullptr;
+    bool dumps_suppressed = false;
+    uint64_t generation = 1;
+    const GpuHdTextureCard* card = nullptr;
+};
+extern TexturePackState texture_packs;
