@@ -12,6 +12,7 @@
 #include <fstream>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <sstream>
 #include <system_error>
 #include <thread>
@@ -37,7 +38,8 @@ struct Movie {
     int offset = 0;  // lines by which the game shifts it
 };
 
-// Pictures decoded ahead by several threads. The oldest ones make room.
+// Pictures decoded ahead by several threads, as many as there is memory for. Those that were shown
+// make room.
 class Pictures {
   public:
     struct Pixels {
@@ -71,7 +73,8 @@ class Pictures {
     // come next. Null: none is ready.
     Picture get(int movie, int64_t number, int64_t back, int64_t end, int64_t* found) {
         const std::lock_guard lock(mutex_);
-        for (int64_t next = number; next < std::min(number + PICTURES_AHEAD, end); ++next) {
+        asked_at_ = clock_;
+        for (int64_t next = number; next < std::min(number + most_ahead(), end); ++next) {
             request(movie, next);
         }
         for (*found = number; *found >= std::max<int64_t>(number - back, 0); --*found) {
@@ -102,6 +105,14 @@ class Pictures {
 
     static bool is_busy(const Slot& slot) {
         return slot.state == State::QUEUED || slot.state == State::DECODING;
+    }
+
+    // One more stays on the screen meanwhile.
+    int64_t most_ahead() const {
+        return picture_bytes_
+                   ? std::clamp<int64_t>(int64_t(MOST_PICTURE_BYTES / picture_bytes_) - 1, 1,
+                                         PICTURES_AHEAD)
+                   : PICTURES_AHEAD;
     }
 
     void request(int movie, int64_t number) {
@@ -138,13 +149,17 @@ class Pictures {
         return bytes;
     }
 
-    // Its memory is taken from the budget before it is decoded.
-    Picture decode(const std::vector<uint8_t>& bytes) {
+    // Its memory is taken from the budget before it is decoded. Null: nobody can read it; nothing:
+    // there is no room now.
+    std::optional<Picture> decode(const std::vector<uint8_t>& bytes) {
         Pixels pixels;
         if (!read_image_size(bytes.data(), bytes.size(), &pixels.width, &pixels.height) ||
             std::min(pixels.width, pixels.height) < 1 ||
-            std::max(pixels.width, pixels.height) > LARGEST_SIDE || !reserve(pixels.bytes())) {
+            std::max(pixels.width, pixels.height) > LARGEST_SIDE) {
             return nullptr;
+        }
+        if (!reserve(pixels.bytes())) {
+            return std::nullopt;
         }
         int width, height;
         pixels.rgba = decode_image(bytes.data(), bytes.size(), &width, &height);
@@ -158,9 +173,20 @@ class Pictures {
 
     bool reserve(uint64_t bytes) {
         const std::lock_guard lock(mutex_);
-        const bool fits = bytes_ + bytes <= MOST_PICTURE_BYTES;
-        bytes_ += fits ? bytes : 0;
-        return fits;
+        picture_bytes_ = bytes;
+        while (bytes_ + bytes > MOST_PICTURE_BYTES) {
+            const auto oldest =
+                std::min_element(slots_.begin(), slots_.end(), [](const Slot& a, const Slot& b) {
+                    return std::pair(!a.picture, a.last_use) < std::pair(!b.picture, b.last_use);
+                });
+            if (!oldest->picture || oldest->last_use > asked_at_) {
+                return false;
+            }
+            release(*oldest);
+            *oldest = {};
+        }
+        bytes_ += bytes;
+        return true;
     }
 
     void work() {
@@ -178,14 +204,18 @@ class Pictures {
             const int movie = slot->movie;
             const int64_t number = slot->number;
             lock.unlock();
-            Picture picture;
+            std::optional<Picture> picture;
             try {
                 picture = decode(read(movie, number));
             } catch (const std::bad_alloc&) {
             }
             lock.lock();
-            slot->state = picture ? State::READY : State::FAILED;
-            slot->picture = std::move(picture);
+            if (picture) {
+                slot->state = *picture ? State::READY : State::FAILED;
+                slot->picture = std::move(*picture);
+            } else {
+                *slot = {};  // whoever still wants it asks again
+            }
         }
     }
 
@@ -193,7 +223,8 @@ class Pictures {
     std::mutex mutex_;
     std::condition_variable wanted_;
     std::array<Slot, SLOTS> slots_;
-    uint64_t clock_ = 0, bytes_ = 0;
+    uint64_t clock_ = 0, asked_at_ = 0;       // slots that were not used since are no longer wanted
+    uint64_t bytes_ = 0, picture_bytes_ = 0;  // of all, of the last one
     bool stop_ = false;
     std::array<std::thread, THREADS> threads_;
 };

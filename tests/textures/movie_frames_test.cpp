@@ -17,6 +17,14 @@ uint32_t grey_of(int frame, int cell) {
     return uint32_t(frame * 37 + cell * 61) % 256;
 }
 
+void write_picture(TemporaryFolder& folder, int number, uint32_t width, uint32_t height) {
+    std::vector<uint8_t> pixels(size_t(width) * height * 3);
+    pixels[0] = uint8_t(number);
+    char name[64];
+    std::snprintf(name, sizeof name, "intro/frames/%06d.png", number);
+    folder.write(name, encode_png(pixels.data(), width, height, 3));
+}
+
 // A film of 4 x 4 grey fields with two pictures for each frame, whose red tells their number.
 TemporaryFolder& make_film(TemporaryFolder& folder) {
     std::filesystem::create_directories(folder / "intro/frames");
@@ -39,10 +47,7 @@ TemporaryFolder& make_film(TemporaryFolder& folder) {
     }
     folder.write("intro/index.bin", index);
     for (int number = 0; number < FRAMES * PICTURES; ++number) {
-        const uint8_t pixel[4] = {uint8_t(number), 0, 0, 255};
-        char name[64];
-        std::snprintf(name, sizeof name, "intro/frames/%06d.png", number);
-        folder.write(name, encode_png(pixel, 1, 1, 4));
+        write_picture(folder, number, 1, 1);
     }
     return folder;
 }
@@ -83,6 +88,25 @@ TEST(MovieFrames, AreFoundByTheirLookAndPlace) {
     EXPECT_TRUE(shows(12, 6, FRAME_CYCLES, 2, 1060));
     EXPECT_TRUE(shows(60, 30, FRAME_CYCLES * 2, 3, 1300));  // a jump
     EXPECT_TRUE(shows(-1, 30, FRAME_CYCLES * 3, 4, 1100));  // the disc is elsewhere
+    gpu_fmv_hd_shutdown();
+    unsetenv("PSX_FMV_HD_DIR");
+}
+
+// Four of these fill the memory that there is for pictures.
+TEST(MovieFrames, ThatWereShownMakeRoomForTheNext) {
+    constexpr int LARGE = 6;
+    TemporaryFolder folder;
+    make_film(folder);
+    for (int number = 0; number < LARGE; ++number) {
+        write_picture(folder, number, 8192, 2048);
+    }
+    setenv("PSX_FMV_HD_DIR", folder.operator/("").c_str(), 1);
+    constexpr uint64_t FRAME_CYCLES = 33868800 / 15;
+    for (int number = 0; number < LARGE; ++number) {
+        const int frame = number / PICTURES;
+        EXPECT_TRUE(shows(number, frame, FRAME_CYCLES / PICTURES * uint64_t(number) + number % 2,
+                          uint32_t(frame + 1), 1005 + frame * 10));
+    }
     gpu_fmv_hd_shutdown();
     unsetenv("PSX_FMV_HD_DIR");
 }
