@@ -64,7 +64,34 @@ void fill_pixels(GpuHdTextureImage* image, const TextureImage& pixels) {
     image->lease = new TextureImage(pixels);
 }
 
-bool find_hashed(Session& session, const HdTextureDrawQuery& query, GpuHdTextureImage* image) {
+TextureImage decoded(TextureImages& images, uint64_t key, const std::string& path) {
+    TextureImage pixels;
+    if (images.request({key, path}) == TextureImages::READY) {
+        images.acquire(key, &pixels);
+    }
+    return pixels;
+}
+
+// Without pixels where the card has them already. False: the file is not decoded yet.
+bool use_file(TextureImages& images, uint64_t key, const std::string& path, bool card_may_have_it,
+              GpuHdTextureImage* image) {
+    int width, height;
+    if (card_may_have_it && texture_packs.card &&
+        texture_packs.card->cached(key, texture_packs.generation, &width, &height)) {
+        image->width = uint32_t(width);
+        image->height = uint32_t(height);
+        image->stride = image->width * 4;
+    } else if (const TextureImage pixels = decoded(images, key, path)) {
+        fill_pixels(image, pixels);
+    } else {
+        return false;
+    }
+    image->key = key;
+    return true;
+}
+
+bool find_hashed(Session& session, const HdTextureDrawQuery& query, bool card_may_have_it,
+                 GpuHdTextureImage* image) {
     HdTexturePack& pack = *session.hashed;
     HdTextureMatch match;
     if (hd_texture_pack_match(&pack, query, &match) != 1) {
@@ -73,14 +100,10 @@ bool find_hashed(Session& session, const HdTextureDrawQuery& query, GpuHdTexture
     session.matched_draws++;
     const HdTexturePack::Entry& entry = *match.entry;
     const uint64_t key = hd_texture_key(entry.texture_hash, entry.clut_hash);
-    TextureImage pixels;
-    if (pack.images.request({key, entry.path}) != TextureImages::READY ||
-        pack.images.acquire(key, &pixels) != TextureImages::READY) {
+    if (!use_file(pack.images, key, entry.path, card_may_have_it, image)) {
         return false;
     }
-    fill_pixels(image, pixels);
     const int texels = texels_per_word(query.depth);
-    image->key = key;
     image->origin_u = query.u_min / texels * texels - texels * match.source_x;
     image->origin_v = query.v_min - match.source_y;
     image->texel_width = uint32_t(texels * match.width);
@@ -89,29 +112,12 @@ bool find_hashed(Session& session, const HdTextureDrawQuery& query, GpuHdTexture
     return true;
 }
 
-TextureImage decoded(DuckTexturePack& pack, const DuckTextureMatch& match) {
-    TextureImage pixels;
-    if (pack.images.request({match.entry_id, *match.path}) == TextureImages::READY) {
-        pack.images.acquire(match.entry_id, &pixels);
-    }
-    return pixels;
-}
-
 // One replacement shows everything that the draw samples.
 bool use_single(DuckTexturePack& pack, const DuckTextureMatch& match, bool card_may_have_it,
                 GpuHdTextureImage* image) {
-    int width, height;
-    if (card_may_have_it && texture_packs.card &&
-        texture_packs.card->cached(match.entry_id, texture_packs.generation, &width, &height)) {
-        image->width = uint32_t(width);
-        image->height = uint32_t(height);
-        image->stride = image->width * 4;
-    } else if (const TextureImage pixels = decoded(pack, match)) {
-        fill_pixels(image, pixels);
-    } else {
+    if (!use_file(pack.images, match.entry_id, *match.path, card_may_have_it, image)) {
         return false;
     }
-    image->key = match.entry_id;
     image->origin_u = match.origin_u;
     image->origin_v = match.origin_v;
     image->texel_width = match.key->width;
@@ -134,7 +140,7 @@ bool use_composition(Session& session, const HdTextureDrawQuery& query,
         card_may_have_it ? is_on_card : nullptr, [&] {
             std::vector<TextureImage> parts;
             for (const DuckTextureMatch& match : matches) {
-                parts.push_back(decoded(pack, match));
+                parts.push_back(decoded(pack.images, match.entry_id, *match.path));
             }
             return parts;
         });
@@ -184,9 +190,10 @@ int acquire_draw(uint32_t texpage, int clut_x, int clut_y, const int uv[4], uint
         return 0;
     }
     offer_dump(*session, query, semi_transparent);
-    if (!session->replacements || !(session->hashed ? find_hashed(*session, query, image)
-                                                    : find_named(*session, query, semi_transparent,
-                                                                 card_may_have_it, image))) {
+    if (!session->replacements ||
+        !(session->hashed
+              ? find_hashed(*session, query, card_may_have_it, image)
+              : find_named(*session, query, semi_transparent, card_may_have_it, image))) {
         return 0;
     }
     image->generation = texture_packs.generation;

@@ -237,6 +237,27 @@ TEST_F(TexturePacks, HashedImagesOutliveAStateLoad) {
     EXPECT_EQ(drawn_colour(0, 0, 63, 63), 0xABCDEFu);
 }
 
+// Else large packs, whose pixels make room for each other, would come and go in the picture.
+TEST_F(TexturePacks, WhatTheCardHasIsShownWithoutPixels) {
+    static constexpr GpuHdTextureCard CARD = {[](int) {}, [] {},
+                                              [](uint64_t, uint64_t, int* width, int* height) {
+                                                  *width = *height = 64;
+                                                  return 1;
+                                              },
+                                              [](const char*) {}, [](int, int, int, int) {}};
+    upload_texture();
+    folder_.write(hashed_name(), "no picture");
+    ASSERT_TRUE(use(folder_ / "", true, false));
+    upload_texture();
+    gpu_hd_textures_set_card(&CARD);
+    const int all[4] = {0, 0, 63, 63};
+    GpuHdTextureImage image;
+    EXPECT_TRUE(gpu_hd_textures_acquire_gl_draw(PAGE_640, CLUT_X, CLUT_Y, all, 0, 0, &image));
+    EXPECT_EQ(image.pixels, nullptr);
+    EXPECT_EQ(image.width, 64u);
+    gpu_hd_textures_set_card(nullptr);
+}
+
 TEST_F(TexturePacks, FailedDumpIsToldOnceAndGivenUp) {
     ASSERT_TRUE(use(folder_ / "pack", false, true));
     fs::remove_all(folder_ / "pack/dumps");
