@@ -199,14 +199,7 @@ bool gl_eyes_are_players() {
 }
 
 static void draw_eye(const GlEyePair* pair, int eye, const PixelRect& target) {
-    const GlSurface& from = pair->eyes[eye].color;
-    gl_draw_quad({.texture = from.texture,
-                  .texture_width = float(from.width),
-                  .texture_height = float(from.height),
-                  .x = 0,
-                  .y = 0,
-                  .width = float(from.width),
-                  .height = float(from.height),
+    gl_draw_quad({.picture = pair->eyes[eye].color,
                   .target = target,
                   .scanlines = float(pair->area.height())});
 }

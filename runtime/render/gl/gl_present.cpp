@@ -158,18 +158,9 @@ bool begin_now(Moment* moment) {
 }
 
 void draw_bezel(const GlSurface& frame, const PixelRect& picture) {
-    const GlSurface& bezel = present.bezel;
     const PixelRect whole = {0, 0, frame.width - 1, frame.height - 1};
-    if (bezel.texture && picture != whole) {
-        gl_draw_quad({.texture = bezel.texture,
-                      .texture_width = float(bezel.width),
-                      .texture_height = float(bezel.height),
-                      .x = 0,
-                      .y = 0,
-                      .width = float(bezel.width),
-                      .height = float(bezel.height),
-                      .target = whole,
-                      .smooth = true});
+    if (present.bezel.texture && picture != whole) {
+        gl_draw_quad({.picture = present.bezel, .target = whole, .smooth = true});
     }
 }
 
@@ -252,14 +243,12 @@ PixelRect compose(const GlSurface& frame, const Source& source, const VramPictur
     const PixelRect& texels = source.texels;
     begin_frame(frame);
     draw_bezel(frame, target);
-    gl_draw_quad({.texture = source.surface->texture,
-                  .texture_width = float(source.surface->width),
-                  .texture_height = float(source.surface->height),
+    gl_draw_quad({.picture = *source.surface,
+                  .target = target,
                   .x = float(texels.x0),
                   .y = float(texels.y0),
                   .width = float(texels.width()),
                   .height = float(texels.height()),
-                  .target = target,
                   .smooth = picture.smooth,
                   .scanlines = float(picture.height)});
     gl_post_effects_run(frame, target, source.scenes, generated);
@@ -470,14 +459,9 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
     begin_frame(present.frame);
     draw_bezel(present.frame, target);
     gl_draw_quad(
-        {.texture = image.texture,
-         .texture_width = float(image.width),
-         .texture_height = float(image.height),
-         .x = 0,
-         .y = 0,
-         .width = has_better ? float(image.width) : float(shown_width),
-         .height = float(image.height),
+        {.picture = image,
          .target = target,
+         .width = has_better ? 0 : float(shown_width),
          .smooth = has_better || (linear && filter != FILM_NEAREST),
          .film_filter = has_better ? FILM_BILINEAR : filter,
          .smooth_chroma = !has_better && present.film && gl_picture_options.film_chroma_smoothing,

@@ -27,17 +27,20 @@ GLuint present_program(GlSampling sampling, bool smooth_chroma) {
 void gl_draw_quad(const GlQuad& quad) {
     const PixelRect& target = quad.target;
     const float width = float(target.x1 + 1 - target.x0), height = float(target.y1 + 1 - target.y0);
-    if (width <= 0 || height <= 0 || quad.width <= 0 || quad.height <= 0) {
+    const float all_columns = float(quad.picture.width), all_rows = float(quad.picture.height);
+    const float columns = quad.width > 0 ? quad.width : all_columns;
+    const float rows = quad.height > 0 ? quad.height : all_rows;
+    if (width <= 0 || height <= 0 || columns <= 0 || rows <= 0) {
         return;
     }
-    const float scale_x = width / quad.width, scale_y = height / quad.height;
+    const float scale_x = width / columns, scale_y = height / rows;
     const bool shrinks = hw_shrinks(scale_x, scale_y);
     const GlSampling sampling = shrinks       ? SAMPLE_MEAN
                                 : quad.smooth ? film_sampling(quad.film_filter)
                                               : SAMPLE_PLAIN;
 
     gl.Viewport(target.x0, target.y0, int(width), int(height));
-    gl_use_texture(0, quad.texture);
+    gl_use_texture(0, quad.picture.texture);
     const GLint filter = quad.smooth || shrinks ? GL_LINEAR : GL_NEAREST;
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
@@ -46,10 +49,9 @@ void gl_draw_quad(const GlQuad& quad) {
     const GLuint program = present_program(sampling, quad.smooth_chroma);
     const auto uniform = [program](const char* name) { return gl_uniform(program, name); };
     gl.UseProgram(program);
-    gl.Uniform4f(uniform("u_uv_rect"), quad.x / quad.texture_width, quad.y / quad.texture_height,
-                 (quad.x + quad.width) / quad.texture_width,
-                 (quad.y + quad.height) / quad.texture_height);
-    gl.Uniform2f(uniform("u_tex_size"), quad.texture_width, quad.texture_height);
+    gl.Uniform4f(uniform("u_uv_rect"), quad.x / all_columns, quad.y / all_rows,
+                 (quad.x + columns) / all_columns, (quad.y + rows) / all_rows);
+    gl.Uniform2f(uniform("u_tex_size"), all_columns, all_rows);
     gl.Uniform2f(uniform("u_sharp_scale"), scale_x, scale_y);
     gl.Uniform1i(uniform("u_overlay"), quad.overlay);
     gl.Uniform1f(uniform("u_gamma"), quad.overlay ? 1 : gl_picture_options.gamma);

@@ -5,10 +5,10 @@
 #include "render/gl/gl_state.h"
 
 struct GlQuad {
-    GLuint texture;
-    float texture_width, texture_height;  // texels
-    float x, y, width, height;  // the part to show, in texels; the first row is the top one
-    PixelRect target;           // in the surface's pixels, from its lower left corner
+    const GlSurface& picture;     // the first row is the top one
+    PixelRect target;             // in the surface's pixels, from its lower left corner
+    float x = 0, y = 0;           // the part to show, in texels
+    float width = 0, height = 0;  // 0: all of it
     bool smooth = false;
     GlFilmFilter film_filter = FILM_NEAREST;  // only with `smooth`
     bool smooth_chroma = false;

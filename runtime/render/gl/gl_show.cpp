@@ -46,15 +46,11 @@ void draw_overlays(const GlSurface& window, const PixelRect& picture, const OsdO
         // Images count from the top, the window from its lower edge.
         const int left = picture.x0 + int(std::lround(image.x));
         const int top = picture.y1 - int(std::lround(image.y));
-        gl_draw_quad({.texture = overlay_textures[i].texture,
-                      .texture_width = float(image.width),
-                      .texture_height = float(image.height),
-                      .x = OFF_THE_EDGE,
-                      .y = OFF_THE_EDGE,
-                      .width = float(image.width),
-                      .height = float(image.height),
+        gl_draw_quad({.picture = overlay_textures[i],
                       .target = {left, top + 1 - int(std::lround(image.shown_height)),
                                  left + int(std::lround(image.shown_width)) - 1, top},
+                      .x = OFF_THE_EDGE,
+                      .y = OFF_THE_EDGE,
                       .smooth = !image.is_sharp(),
                       .overlay = true});
     }
