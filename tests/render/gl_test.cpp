@@ -516,6 +516,28 @@ TEST_F(OpenGl, ADisplayMayRunOverTheEdgeOfVram) {
     EXPECT_EQ(pixel(320, 479), 0xF80000);
 }
 
+// Shows what effects take for lights and surfaces in space.
+static std::string make_mask_effect(const TemporaryFolder& folder) {
+    folder.write("mask.frag", "void main() { o = vec4(texture(u_mask, v_uv).rrr, 1.0); }");
+    return folder.write("mask.pfx", "pfx 1\npass mask\nshader mask.frag\ninput u_mask mask\n");
+}
+
+TEST_F(OpenGl, EffectsFollowADisplayOverTheEdgeOfVram) {
+    start(2);
+    const TemporaryFolder folder;
+    gl_renderer_set_post_shader(make_mask_effect(folder).c_str());
+    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10, 0xE5000000, 0xE1000020});
+    for (const int top : {460, 10}) {
+        send({0x2A808080, xy(0, top), xy(320, top), xy(0, top + 20), xy(320, top + 20)});
+    }
+    const Shot pixel([] { gl_renderer_present_vram(0, 452, 320, 240, 0, 0); });
+    for (const auto& [row, expected] :
+         {std::pair(4, 0), {18, 1}, {40, 0}, {65, 0}, {80, 1}, {100, 0}}) {
+        EXPECT_EQ(pixel(320, 2 * row), expected * 0xFFFFFF) << row;
+    }
+    gl_renderer_set_post_shader("");
+}
+
 // Nothing is drawn any more once the display has changed over.
 TEST_F(OpenGl, AStillOf24BitsMayBeCopiedIntoPlaceBefore) {
     start(2);
@@ -544,10 +566,7 @@ TEST_F(OpenGl, MessagesLieOverThePictureAlsoWhileItStands) {
 TEST_F(OpenGl, EffectsKnowWhatWasDrawnInTheMargins) {
     start(2);
     const TemporaryFolder folder;
-    folder.write("mask.frag", "void main() { o = vec4(texture(u_mask, v_uv).rrr, 1.0); }");
-    const auto chain =
-        folder.write("mask.pfx", "pfx 1\npass mask\nshader mask.frag\ninput u_mask mask\n");
-    gl_renderer_set_post_shader(chain.c_str());
+    gl_renderer_set_post_shader(make_mask_effect(folder).c_str());
     gl_renderer_set_display_aspect(16, 9);
     for (const uint32_t word : {0x03000000u, 0x05000000u, 0x06C60260u, 0x07040010u, 0x08000001u}) {
         gpu_write_gp1(word);

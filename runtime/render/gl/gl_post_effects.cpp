@@ -48,9 +48,7 @@ struct State {
     GlSurface source;       // a copy of the picture
     GlSurface mask, depth;  // as large as the picture
     struct {
-        GlSurface mask;  // as large as its surface, with that one's stencil
-        GLuint stencil_of = 0;
-        GlSurface depth;  // a copy that can be read
+        GlSurface mask, depth;  // as large as the scene's surface, and copies of what it knows
     } scenes[2];
     GLuint fill = 0, resolve = 0, resolve_depth = 0;
     uint64_t runs = 0, reused = 0, smoothing_runs = 0;
@@ -213,7 +211,8 @@ uniform vec3 u_area;    // of the result: left, width and height
 out vec4 o;
 void main() {
     vec2 at = vec2(gl_FragCoord.x - u_area.x, u_area.z - gl_FragCoord.y) / u_area.yz;
-    float value = texelFetch(u_scene, ivec2(floor(u_texels.xy + at * u_texels.zw)), 0).r;
+    ivec2 texel = ivec2(floor(u_texels.xy + at * u_texels.zw)) % textureSize(u_scene, 0);
+    float value = texelFetch(u_scene, texel, 0).r;
 #ifdef DEPTH
     // Nothing in space is there: the background, and flat pictures.
     bool away = value >= 0.999999 || abs(value - 0.5) < 0.000001;
@@ -247,24 +246,21 @@ void resolve(GLuint program, const GlSurface& copy, const GlScene& scene, GlSurf
     gl_draw_whole(program);
 }
 
-bool has_size_of(const GlSurface& copy, const GlSurface& surface) {
-    return copy.width == surface.width && copy.height == surface.height;
+// What is needed of the scene's surface. A display may run over the edge of VRAM.
+PixelRect needed(const GlScene& scene) {
+    const PixelRect all = whole(*scene.surface);
+    return all.contains(scene.texels) ? scene.texels : all;
 }
 
 // Drawing left marks in the surface's stencil, which no shader can read.
 void resolve_mask(const GlScene& scene, int index) {
     const GlSurface& surface = *scene.surface;
-    auto& [mask, stencil_of, depth] = s.scenes[index];
-    if (!has_size_of(mask, surface) || stencil_of != scene.depth_stencil) {
-        gl_delete_surface(mask);
-        mask = {
-            gl_make_texture(MASK.internal, surface.width, surface.height, MASK.format, MASK.type),
-            0, surface.width, surface.height};
-        mask.framebuffer = gl_make_framebuffer(mask.texture, scene.depth_stencil);
-        stencil_of = scene.depth_stencil;
-    }
+    GlSurface& mask = s.scenes[index].mask;
+    fit_surface(mask, surface.width, surface.height, MASK, true);
     gl_draw_into(mask);
-    gl_clip(scene.texels);
+    gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
+                               scene.depth_stencil);
+    gl_clip(needed(scene));
     gl.ClearColor(0, 0, 0, 0);
     gl.Clear(GL_COLOR_BUFFER_BIT);
     gl.Enable(GL_STENCIL_TEST);
@@ -279,7 +275,7 @@ void resolve_mask(const GlScene& scene, int index) {
 void resolve_depth(const GlScene& scene, int index) {
     const GlSurface& surface = *scene.surface;
     GlSurface& depth = s.scenes[index].depth;
-    if (!has_size_of(depth, surface)) {
+    if (depth.width != surface.width || depth.height != surface.height) {
         gl_delete_surface(depth);
         depth = {gl_make_texture(GL_DEPTH24_STENCIL8, surface.width, surface.height,
                                  GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8),
@@ -291,10 +287,11 @@ void resolve_depth(const GlScene& scene, int index) {
         gl.FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D,
                                 depth.texture, 0);
     }
+    const PixelRect part = needed(scene);
     gl_draw_into(depth);
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, surface.framebuffer);
-    gl.BlitFramebuffer(0, 0, surface.width, surface.height, 0, 0, surface.width, surface.height,
-                       GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+    gl.BlitFramebuffer(part.x0, part.y0, part.x1 + 1, part.y1 + 1, part.x0, part.y0, part.x1 + 1,
+                       part.y1 + 1, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
     resolve(s.resolve_depth, depth, scene, s.depth);
 }
 
@@ -509,10 +506,9 @@ void gl_post_effects_end() {
     for (GlSurface* surface : {&s.source, &s.mask, &s.depth}) {
         gl_delete_surface(*surface);
     }
-    for (auto& [mask, stencil_of, depth] : s.scenes) {
+    for (auto& [mask, depth] : s.scenes) {
         gl_delete_surface(mask);
         gl_delete_surface(depth);
-        stencil_of = 0;
     }
     s.fill = s.resolve = s.resolve_depth = 0;  // programs go with the context
 }

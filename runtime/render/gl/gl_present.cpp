@@ -221,9 +221,7 @@ Source find_in_vram(const PixelRect& part) {
         return {place.surface, place.texels, {scene_at(place)}};
     }
     const PixelRect gathered = place.texels.moved(-place.texels.x0, -place.texels.y0);
-    return {&gl_state.scratch,
-            gathered,
-            {scene_at({&gl_state.picture.color, gl_state.picture.depth_stencil, gathered})}};
+    return {&gl_state.scratch, gathered, {scene_at(place)}};
 }
 
 // The console's own part was copied from VRAM; what is known of it stayed there.
