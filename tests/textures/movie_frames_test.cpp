@@ -92,13 +92,15 @@ TEST(MovieFrames, AreFoundByTheirLookAndPlace) {
     unsetenv("PSX_FMV_HD_DIR");
 }
 
-// Four of these fill the memory that there is for pictures.
+// Only two of these fit into the memory that there is for pictures.
 TEST(MovieFrames, ThatWereShownMakeRoomForTheNext) {
-    constexpr int LARGE = 6;
+    constexpr int LARGE = 3;
     TemporaryFolder folder;
     make_film(folder);
+    std::filesystem::remove_all(folder / "intro/frames");
+    std::filesystem::create_directories(folder / "intro/frames");
     for (int number = 0; number < LARGE; ++number) {
-        write_picture(folder, number, 8192, 2048);
+        write_picture(folder, number, 8192, 2731);
     }
     setenv("PSX_FMV_HD_DIR", folder.operator/("").c_str(), 1);
     constexpr uint64_t FRAME_CYCLES = 33868800 / 15;
