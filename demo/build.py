@@ -2,7 +2,7 @@
 """Builds the demonstration game: demo/build.py FOLDER [--chd]
 
 writes FOLDER/demo.cue with its BIN file, FOLDER/demo.chd where that is wanted (chdman makes it), and a
-mod for the game in FOLDER/mod.
+mod for the game in FOLDER/mod. game.toml beside this file gets the addresses of places in the program.
 Files are only touched when their content changes.
 """
 
@@ -24,8 +24,10 @@ from art import car, lettering, yard  # noqa: E402
 from art.c_tables import Tables  # noqa: E402
 from art.collection import make_collection  # noqa: E402
 from guest.disc import Disc  # noqa: E402
-from guest.program import build_overlay, build_program  # noqa: E402
+from guest.places import write_places  # noqa: E402
+from guest.program import ADDRESS, Program, build_overlay, build_program  # noqa: E402
 
+CONFIG = HERE / "game.toml"
 SYSTEM_CNF = b"BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\nEVENT = 10\r\n"
 
 # Name, angle and distance of barrel n, for overlays/arrangement.c. A full turn is 4096.
@@ -45,10 +47,10 @@ ARRANGEMENTS = [
 
 
 def fingerprint(*folders):
-    """Changes with any source below the folders."""
+    """Changes with any source of the disc below the folders."""
     digest = hashlib.sha256()
     for path in sorted(path for folder in folders for path in folder.rglob("*")):
-        if path.is_file() and "__pycache__" not in path.parts:
+        if path.is_file() and path != CONFIG and "__pycache__" not in path.parts:
             digest.update(str(path.relative_to(HERE.parent)).encode() + b"\0" + path.read_bytes())
     return digest.hexdigest()
 
@@ -149,6 +151,7 @@ def main():
     if not image.exists() or not done.exists() or done.read_text() != key:
         build_disc(options.folder)
         done.write_text(key)
+    write_places(Program(options.folder / "parts/program.elf", ADDRESS), CONFIG, CONFIG)
     if options.chd and not (chd.exists() and chd.stat().st_mtime > image.stat().st_mtime):
         subprocess.run(["chdman", "createcd", "-f", "-i", image.with_suffix(".cue"), "-o", chd],
                        check=True, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)

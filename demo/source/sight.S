@@ -10,12 +10,15 @@
     .globl in_sight, sight_distance
     .type in_sight, @function
 in_sight:
+sight_left_edge:
     bltz  $a1, 1f
+sight_right_edge:
     slti  $v0, $a0, 320
     beqz  $v0, 1f
     nop
 sight_distance:
     jr    $ra
+sight_distance_test:
     slti  $v0, $a2, 18000
 1:  jr    $ra
     move  $v0, $zero

@@ -5,7 +5,7 @@
 #    1  lines since then, at once
 #    n  waits until n pictures have passed since then
 #
-# Function and variables lie where game.toml says, so that the runtime can answer -1 itself.
+# game.toml names the function and its variables, so that the runtime can answer -1 itself.
 
     .set noreorder
 
@@ -85,6 +85,7 @@ wait_for_picture:
     move  $s0, $a0
 1:  jal   vsync
     li    $a0, -1
+picture_is_counted:
     subu  $v0, $v0, $s0
     bltz  $v0, 1b
     nop

@@ -13,6 +13,7 @@ import struct
 
 from .toolchain import LIBRARY, compile_sources, function_list, read_symbols, run
 
+ADDRESS = 0x80010000  # where programs lie
 STACK_TOP = 0x801FFFF0
 SECTOR = 2048
 
@@ -44,7 +45,7 @@ class Program:
         return bytes(header) + text
 
 
-def build_program(sources, folder, address=0x80010000, flags=(), layout=LIBRARY / "program.ld"):
+def build_program(sources, folder, address=ADDRESS, flags=(), layout=LIBRARY / "program.ld"):
     """Sources are linked in their order, the library last. `folder` keeps the objects. A program with
     a start of its own and places to keep has a linker script as `layout`."""
     library = sorted(LIBRARY.glob("*.[cS]"))

@@ -1,0 +1,29 @@
+#!/usr/bin/env python3
+"""What the demonstration game's game.toml names follows the program, or is missed by its name."""
+
+import pathlib
+import sys
+import types
+
+ROOT = pathlib.Path(__file__).resolve().parents[2]
+sys.path.insert(0, str(ROOT / "tools"))
+from guest.places import NAMED, with_places  # noqa: E402
+from guest.toolchain import Symbol  # noqa: E402
+
+text = (ROOT / "demo/game.toml").read_text()
+names = sorted({name for match in NAMED.finditer(text) for name in match[5].split(", ")})
+assert {"vsync", "sight_left_edge", "sight_distance_test"} <= set(names), names
+program = types.SimpleNamespace(address=0x80010000, data=b"\x78\x56\x34\x12" * 0x100,
+                                symbols=[Symbol(0x80010000 + 4 * i, "NOTYPE", name) for i, name in enumerate(names)])
+moved = with_places(text, program)
+for symbol in program.symbols:
+    assert f'"0x{symbol.address:08X}"' in moved, symbol
+assert 'expected = "0x12345678"' in moved
+
+lost = program.symbols.pop().name
+problem = None
+try:
+    with_places(text, program)
+except SystemExit as exit:
+    problem = str(exit)
+assert problem and lost in problem, problem
