@@ -19,29 +19,35 @@ endfunction()
 
 # add_translated_program(TARGET NAME [CONFIG TEXT] [FILE ADDRESS]...): an object library with the code of
 # the guest program NAME (cmake/GuestPrograms.cmake), translated while building, and of the overlays
-# beside it. It stands in for a game's units. The text is more of its game.toml.
+# beside it. It stands in for a game's units. The text is more of its game.toml, which lies in the build's
+# folder translated/NAME; tools/guest/places.py tells how that names places in the program.
 function(add_translated_program target name)
     find_package(Python3 REQUIRED COMPONENTS Interpreter)
     cmake_parse_arguments(ARG "" "CONFIG" "" ${ARGN})
     set(folder ${CMAKE_BINARY_DIR}/translated/${name})
-    set(config "[game]\nexe = \"${name}.exe\"\n[recompiler]\nout_dir = \"${folder}\"\n${ARG_CONFIG}")
+    set(program ${CMAKE_BINARY_DIR}/guest/${name}.exe)
+    string(CONCAT config "[game]\nname = \"${name}\"\nid = \"GUEST\"\nexe = \"${program}\"\n"
+        "[recompiler]\nseeds = \"${folder}/game.functions\"\nout_dir = \"${folder}\"\n${ARG_CONFIG}")
+    file(WRITE ${folder}/game.functions "")
     set(overlays ${ARG_UNPARSED_ARGUMENTS})
     while(overlays)
         list(POP_FRONT overlays file address)
         string(APPEND config
             "[[recompiler.overlay]]\nfile = \"${file}\"\nload_address = \"${address}\"\n")
     endwhile()
-    file(CONFIGURE OUTPUT ${folder}/game.toml CONTENT "${config}")
+    file(CONFIGURE OUTPUT ${folder}/places.toml CONTENT "${config}" @ONLY)
     file(GLOB recompiler CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tessarune/recompiler/*.py)
     # How many files there will be is not known yet, so they become one.
     set(unit ${CMAKE_BINARY_DIR}/translated/${name}.c)
     add_custom_command(OUTPUT ${unit}
+        COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/tools/guest/places.py
+            ${CMAKE_BINARY_DIR}/guest/${name}/program.elf ${folder}/places.toml ${folder}/game.toml
         COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/tessarune/tessarune_cli.py generate
             --project-root ${CMAKE_SOURCE_DIR} --config ${folder}/game.toml
-            --disc ${CMAKE_BINARY_DIR}/guest/${name}.exe --skip-bios
+            --disc ${program} --skip-bios
         COMMAND cat ${folder}/*.c > ${unit}
-        DEPENDS guest_${name} ${CMAKE_BINARY_DIR}/guest/${name}.exe ${recompiler}
-            ${folder}/game.toml
+        DEPENDS guest_${name} ${program} ${recompiler}
+            ${folder}/places.toml
         COMMENT "Translating guest program ${name}")
     add_library(${target} OBJECT ${unit})
     use_guest_unit_options(${target})

@@ -223,6 +223,7 @@ void apply_code_sites(const GameConfig& config) {
     gpu_ws_set_cull_imms(cull.screen_w_imms.data(), int(cull.screen_w_imms.size()),
                          cull.screen_h_imms.data(), int(cull.screen_h_imms.size()));
     hand_over(psx_ws_set_backdrop_sites, config.widescreen.backdrop.x_sites);
+    hand_over(gpu_ws_set_sprite_functions, config.widescreen.sprite_tag_funcs);
 }
 
 // ---- Pads ----

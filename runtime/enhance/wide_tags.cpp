@@ -68,8 +68,9 @@ Packet packet_of(uint32_t node) {
     return packet;
 }
 
-const Tag* keep(WideTag kind, uint32_t node, const Packet& packet, Tag tag) {
-    if (widescreen.mode == WIDESCREEN_OFF || packet.count == 0) {
+// Null: pictures are the console's, or there are too many.
+const Tag* keep_at(uint32_t key, WideTag kind, Tag tag) {
+    if (widescreen.mode == WIDESCREEN_OFF || key == 0) {
         return nullptr;
     }
     auto& known = tags[size_t(kind)];
@@ -81,7 +82,6 @@ const Tag* keep(WideTag kind, uint32_t node, const Packet& packet, Tag tag) {
     if (known.size() >= MOST_TAGS) {
         return nullptr;
     }
-    const uint32_t key = psx_gpu_packet_key(node + 4);
     if (g_psx_render_pass_active) {
         const auto old = known.find(key);
         replaced.push_back(
@@ -89,18 +89,34 @@ const Tag* keep(WideTag kind, uint32_t node, const Packet& packet, Tag tag) {
     }
     g_wide_tags_used |= 1u << int(kind);
     tag.frame = s_frame_count;
-    tag.hash = draw_hash_words(packet.words, packet.count);
-    tag.any_words |= kind == WideTag::ROLE || kind == WideTag::WORLD;
     return &(known[key] = tag);
 }
 
-int put_if(bool fits, WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
+// For the packet's first command, while it stays the same.
+const Tag* keep(WideTag kind, uint32_t node, const Packet& packet, Tag tag) {
+    if (packet.count == 0) {
+        return nullptr;
+    }
+    tag.hash = draw_hash_words(packet.words, packet.count);
+    return keep_at(psx_gpu_packet_key(node + 4), kind, tag);
+}
+
+int note(WideTag kind, bool kept) {
     WideTagStats& count = counts[size_t(kind)];
-    const bool kept = fits && keep(kind, node, packet, {.value = value});
     count.tags++;
     count.refused += !kept;
     count.last_tag = kept ? s_frame_count : count.last_tag;
     return kept;
+}
+
+int put_if(bool fits, WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
+    return note(kind, fits && keep(kind, node, packet, {.value = value}));
+}
+
+// For whatever the game writes there.
+int put_role(WideTag kind, uint32_t node, float value) {
+    const uint32_t key = psx_gpu_packet_key(node + 4);
+    return note(kind, keep_at(key, kind, {.value = value, .any_words = true}));
 }
 
 int put(WideTag kind, uint32_t node, const Packet& packet, float value = 1) {
@@ -157,10 +173,10 @@ int psx_mod_anchor_hud_primitive_projected(uint32_t node, int side) {
     return put(WideTag::HUD_PROJECTED, node, packet_of(node), sign(side));
 }
 int psx_mod_tag_hud_primitive(uint32_t node, int side) {
-    return put(WideTag::ROLE, node, packet_of(node), float(side));
+    return put_role(WideTag::ROLE, node, float(side));
 }
 int psx_mod_tag_world_primitive(uint32_t node, int is_world) {
-    return put(WideTag::WORLD, node, packet_of(node), is_world != 0);
+    return put_role(WideTag::WORLD, node, is_world != 0);
 }
 
 int psx_mod_tag_background_primitive(uint32_t node) {
@@ -222,15 +238,15 @@ const void* gpu_ws_tag_stretched_prim(uint32_t node, int x0, int x1, int left, i
                    : nullptr;
 }
 
+// The function has yet to write the packet.
 void psx_ws_sprite_tag(CPUState* cpu) {
-    if (!widescreen.sprite_anchor) {
+    if (widescreen.mode == WIDESCREEN_OFF || !widescreen.sprite_anchor) {
         return;
     }
-    const uint32_t node = cpu->gpr[GPR_A0];
     const int column = int16_t(psx_read_half(widescreen.sprite_anchor));
     widescreen.sprite_tagged = s_frame_count;
-    psx_mod_tag_hud_primitive(node, 0);
-    keep(WideTag::SCREEN, node, packet_of(node), {.screen = {.column = column}, .any_words = true});
+    keep_at(psx_gpu_packet_key(cpu->gpr[GPR_A0]), WideTag::SPRITE,
+            {.screen = {.column = column}, .any_words = true});
 }
 
 void psx_mod_set_gte_sxy_tracking(int on) {
@@ -295,23 +311,43 @@ const WideScreenTag* wide_screen_tag(uint32_t source, const uint32_t* words, int
     return tag ? &tag->screen : nullptr;
 }
 
+// The game's function may have named the packet's node, or its command.
+const WideScreenTag* wide_find_sprite(uint32_t source) {
+    const auto& known = tags[size_t(WideTag::SPRITE)];
+    if (source == GPU_NO_SOURCE) {
+        return nullptr;
+    }
+    for (const uint32_t address : {source - 4, source}) {
+        const auto found = known.find(psx_gpu_packet_key(address));
+        if (found != known.end() && FrameStreak::within(found->second.frame, KEPT)) {
+            return &found->second.screen;
+        }
+    }
+    return nullptr;
+}
+
 bool wide_finds_any_tag(uint32_t source) {
     if (source == GPU_NO_SOURCE) {
         return false;
     }
     const uint32_t key = psx_gpu_packet_key(source);
-    return std::any_of(tags.begin(), tags.end(), [key](const auto& known) {
-        const auto found = known.empty() ? known.end() : known.find(key);
-        return found != known.end() && FrameStreak::within(found->second.frame, KEPT);
-    });
+    return wide_sprite_tag(source) ||
+           std::any_of(tags.begin(), tags.end(), [key](const auto& known) {
+               const auto found = known.empty() ? known.end() : known.find(key);
+               return found != known.end() && FrameStreak::within(found->second.frame, KEPT);
+           });
+}
+
+bool wide_is_left_hud(uint32_t source) {
+    const uint32_t address = source & 0x1FFFFFFF;
+    return widescreen.has_left_hud && source != GPU_NO_SOURCE &&
+           address >= widescreen.left_hud_low && address < widescreen.left_hud_high;
 }
 
 // With a place for sprites in game.toml, only those go there that were tagged, or that nobody
 // knows.
 bool wide_goes_to_corner(uint32_t source, bool is_rectangle) {
-    const uint32_t address = source & 0x1FFFFFFF;
-    if (!widescreen.hud_corners && (source == GPU_NO_SOURCE || address < widescreen.left_hud_low ||
-                                    address >= widescreen.left_hud_high)) {
+    if (!widescreen.hud_corners && !wide_is_left_hud(source)) {
         return false;
     }
     return !widescreen.sprite_anchor ||

@@ -36,8 +36,9 @@ const void* gpu_ws_tag_tiled_strip(uint32_t node, int column, int step, int tile
 // Its part from `x0` to `x1` reaches from one column's surroundings to those of another.
 const void* gpu_ws_tag_stretched_prim(uint32_t node, int x0, int x1, int left, int right);
 
-// A function of the game's begins that draws a part of the head-up display: a0 is the node. It
-// keeps its distance from the column that stands where game.toml says.
+// A function of the game's begins that draws a sprite, as game.toml tells: a0 is its packet. In a
+// stretched picture the sprite keeps its distance from the column that stands in guest memory, at
+// the address that game.toml names. Where pictures have margins it stays with the world.
 void psx_ws_sprite_tag(CPUState* cpu);
 
 // Whether the GTE has projected a vertex to this place of the screen in the last eight frames; it
@@ -63,6 +64,7 @@ PSX_C_END
 
 enum class WideTag {
     SCREEN,
+    SPRITE,
     HUD,
     HUD_PROJECTED,
     ROLE,
@@ -95,14 +97,22 @@ struct WideScreenTag {
 };
 const WideScreenTag* wide_screen_tag(uint32_t source, const uint32_t* words, int count);
 
+// The same for what a function of the game's drew (psx_ws_sprite_tag).
+const WideScreenTag* wide_find_sprite(uint32_t source);
+inline const WideScreenTag* wide_sprite_tag(uint32_t source) {
+    return g_wide_tags_used >> int(WideTag::SPRITE) & 1 ? wide_find_sprite(source) : nullptr;
+}
+
 // Somehow, lately; whatever its words are.
 bool wide_finds_any_tag(uint32_t source);
 inline bool wide_is_tagged(uint32_t source) {
     return g_wide_tags_used && wide_finds_any_tag(source);
 }
 
-// Whether a packet about which nothing is known counts to the head-up display by its place.
+// Whether a packet about which nothing is known counts to the head-up display by its place; and
+// whether it lies where game.toml says that all do. Those stay where they are when the view moves.
 bool wide_goes_to_corner(uint32_t source, bool is_rectangle);
+bool wide_is_left_hud(uint32_t source);
 
 // Since the program's start.
 struct WideTagStats {

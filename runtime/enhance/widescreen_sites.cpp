@@ -61,6 +61,9 @@ void update_live() {
                     view_cone_has_sites();
     g_interpreter_sites_live = s.has_special || !s.listed.empty() || s.finds_backdrops ||
                                (s.finds_culls && !s.widths.empty() && !s.heights.empty());
+    g_sprite_functions_live = std::ranges::any_of(s.listed, [](const WidescreenListedSite& site) {
+        return (site.lists >> WS_SPRITE_FUNCTION & 1) != 0;
+    });
 }
 
 void set_list(WidescreenSiteList list, const char* name, const uint32_t* addresses, int count) {
@@ -293,6 +296,10 @@ void gpu_ws_set_cull_imms(const uint32_t* widths, int width_count, const uint32_
 
 void psx_ws_set_backdrop_sites(const uint32_t* addresses, int count) {
     set_list(WS_BACKDROP_X, "backdrop.x_sites", addresses, count);
+}
+
+void gpu_ws_set_sprite_functions(const uint32_t* addresses, int count) {
+    set_list(WS_SPRITE_FUNCTION, "sprite_tag_funcs", addresses, count);
 }
 
 void gpu_ws_set_local_viewport_width_sites(const uint32_t* addresses, int count) {

@@ -82,6 +82,7 @@ void gpu_ws_set_branch_cull_sites(const uint32_t* bltz, int bltz_count, const ui
                                   int bgez_count, const uint32_t* keep, int keep_count);
 void gpu_ws_set_clip_edge_x_load_sites(const uint32_t* addresses, int count, int width);
 void psx_ws_set_backdrop_sites(const uint32_t* addresses, int count);
+void gpu_ws_set_sprite_functions(const uint32_t* addresses, int count);  // see psx_ws_sprite_tag
 
 void gpu_ws_set_signed_x_bound_sites(const WidescreenSite* sites, int count);
 void gpu_ws_set_packed_x_sites(const WidescreenSite* sites, int count);
@@ -168,6 +169,7 @@ enum WidescreenSiteList {
     WS_CLIP_EDGE_X_LOAD,
     WS_BACKDROP_X,
     WS_VIEWPORT_WIDTH,
+    WS_SPRITE_FUNCTION,
     WIDESCREEN_SITE_LISTS
 };
 

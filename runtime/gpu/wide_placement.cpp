@@ -53,7 +53,8 @@ void shift(DrawCommand& command, int columns) {
 
 // The third of the screen that its middle lies in: -1, 0 or 1.
 int side_of(const DrawCommand& command, const Screen& on) {
-    const int third = 3 * (command.bounds.x0 + command.bounds.x1 - 2 * on.x);
+    const int right = command.bounds.x1 + (command.shape == DRAW_RECTANGLE);
+    const int third = 3 * (command.bounds.x0 + right - 2 * on.x);
     return third < 2 * on.width ? -1 : third > 4 * on.width ? 1 : 0;
 }
 
@@ -67,8 +68,17 @@ void keep_one_pixel(DrawCommand& command) {
     }
 }
 
+// Rectangles of one size keep one size, wherever they stand.
+void keep_size(DrawCommand& command, int width, const WidePlacement& wide) {
+    if (command.shape == DRAW_RECTANGLE) {
+        const int64_t narrower = int64_t(width) * wide.squash_denominator;
+        command.vertices[1].x = command.vertices[0].x + divided(narrower, wide.squash_numerator);
+    }
+}
+
 // Squeezed around the point that its group is held by, a part looks as on the console.
 void squeeze(DrawCommand& command, const WidePlacement& wide, const UiPart& part) {
+    const int width = command.width();
     const int mul = wide.squash_denominator, div = wide.squash_numerator;
     const double narrow = mul * 4.0 / 3 / div;
     const double size = wide.proportional && narrow < 1 ? std::sqrt(narrow) : 1;
@@ -81,6 +91,9 @@ void squeeze(DrawCommand& command, const WidePlacement& wide, const UiPart& part
             vertex.y = part.anchor_y + int(std::lround(size * dy));
         }
     });
+    if (size == 1) {
+        keep_size(command, width, wide);
+    }
     keep_one_pixel(command);
 }
 
@@ -90,8 +103,10 @@ int squeezed(int x, int column, const WidePlacement& wide) {
 }
 
 void squeeze_towards(DrawCommand& command, int column, const WidePlacement& wide) {
+    const int width = command.width();
     for_each_vertex(command,
                     [&](DrawVertex& vertex) { vertex.x = squeezed(vertex.x, column, wide); });
+    keep_size(command, width, wide);
     keep_one_pixel(command);
 }
 
@@ -133,6 +148,13 @@ void draw_strip(const DrawCommand& command, const WideScreenTag& tag, const Wide
     }
 }
 
+// Pictures that the console draws upright, but no panels.
+bool is_sprite(const DrawCommand& command) {
+    constexpr int PANEL = 0x60, PICTURE_QUAD = 0x2C;  // with any of the two lowest bits
+    const int kind = command.opcode & 0xFC;
+    return command.shape == DRAW_RECTANGLE ? kind != PANEL : kind == PICTURE_QUAD;
+}
+
 // False: it has been drawn.
 bool place_in_stretched_picture(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
                                 const uint32_t* words, int count) {
@@ -151,6 +173,10 @@ bool place_in_stretched_picture(DrawCommand& command, const WidePlacement& wide,
             return false;
         }
         squeeze_as_tagged(command, *tag, wide);
+    } else if (const WideScreenTag* sprite = wide_sprite_tag(command.source)) {
+        if (is_sprite(command)) {
+            squeeze_towards(command, sprite->column, wide);
+        }
     } else if (part) {
         squeeze(command, wide, *part);
         gpu_ws_note_ui_part_moved();
@@ -160,7 +186,7 @@ bool place_in_stretched_picture(DrawCommand& command, const WidePlacement& wide,
             gp0_draw_placed(left);
             command.move(3 * on.width / 4 - on.width / 2, 0);
         }
-    } else if (rectangle && wide.hud_in_thirds) {
+    } else if (rectangle && wide.hud_in_thirds && is_sprite(command)) {
         squeeze_towards(command, edge(side_of(command, on)), wide);
     }
     return true;
@@ -228,7 +254,8 @@ bool spread_as_tagged(DrawCommand& command, const WidePlacement& wide, const uin
         return true;
     }
     for (const WideTag kind : {WideTag::ROLE, WideTag::HUD, WideTag::HUD_PROJECTED}) {
-        if (const float* side = tag(kind)) {
+        const float* side = tag(kind);
+        if (side && (kind != WideTag::ROLE || *side != 0)) {
             shift(command, int(*side) * wide.margin - wide.shift);
             return true;
         }
@@ -252,7 +279,7 @@ void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
     }
     if (!command.has(DRAW_TEXTURED) && !command.has(DRAW_SHADED) && covers(command, Screen())) {
         extend(command, Screen(), wide);
-    } else if (part) {
+    } else if (part && !wide_sprite_tag(command.source)) {
         shift(command, part->side * wide.margin - wide.shift);
         gpu_ws_note_ui_part_moved();
     } else if (command.corners == 4 && wide.stretches_backdrops &&
@@ -261,8 +288,10 @@ void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
     } else if (const WideBackdrop backdrop = ws_backdrop_part(command);
                backdrop != WideBackdrop::NONE) {
         stretch(command, backdrop);
-    } else if (wide_goes_to_corner(command.source, command.shape == DRAW_RECTANGLE)) {
-        shift(command, side_of(command, Screen()) * wide.margin);
+    } else {
+        const bool moves = wide_goes_to_corner(command.source, command.shape == DRAW_RECTANGLE);
+        shift(command, (moves ? side_of(command, Screen()) * wide.margin : 0) -
+                           (wide_is_left_hud(command.source) ? wide.shift : 0));
     }
 }
 
@@ -337,7 +366,7 @@ void feed_back(const DrawCommand& command, int margin) {
             g_ws_world_frame = s_frame_count;
         }
     }
-    if (polygon) {
+    if (polygon && !wide_is_tagged(command.source)) {
         ws_note_polygon(command.bounds.x0, command.bounds.x1);
     }
 }

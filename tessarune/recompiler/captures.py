@@ -61,7 +61,7 @@ def segments_of(runs):
 
 
 def find_functions(runs, segment, entries, takes_rest, patch=lambda data, address: None,
-                   sites=frozenset()):
+                   sites=None):
     """All functions of the captured pages that ran in this segment. `patch` may change the code that
     is translated; `sites` as in CodeSpace."""
     pieces = []

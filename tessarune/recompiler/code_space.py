@@ -29,14 +29,19 @@ class Segment:
 
 class CodeSpace:
     """All segments that are translated together. Addresses are run addresses unless named. `sites` are
-    physical addresses of instructions whose results the runtime may change."""
+    the places where the runtime takes part (ScreenSites)."""
 
-    def __init__(self, segments, sites=frozenset()):
+    def __init__(self, segments, sites=None):
         self.segments = sorted(segments, key=lambda segment: segment.start)
         self.sites = sites
 
     def is_site(self, address):
-        return address & PHYSICAL in self.sites
+        """Whether the runtime may change what this instruction results in."""
+        return self.sites is not None and self.sites.has(self, address)
+
+    def draws_sprite(self, address):
+        """Whether a function begins here that tells the runtime about a sprite."""
+        return self.sites is not None and address & PHYSICAL in self.sites.sprite_functions
 
     def segment(self, address):
         for segment in self.segments:

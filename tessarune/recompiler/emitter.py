@@ -288,7 +288,7 @@ class _FunctionEmitter:
         address, instruction = block.items[-1]
         kind = instruction.kind
         name = instruction.name
-        self._line(self.dialect.guard(address))
+        self._begin(address)
         if block.slot:
             self._line(self.dialect.guard(address + 4, address))
         if kind == Kind.SYSCALL:
@@ -371,6 +371,13 @@ class _FunctionEmitter:
         copy = f"r{register} = " if register in self.loop_registers else ""
         self._line(f"r[{register}] = {copy}{expression};")
 
+    def _begin(self, address):
+        """What comes before an instruction."""
+        self._line(self.dialect.guard(address))
+        if self.dialect.space.draws_sprite(address):
+            self.has_sites = True
+            self._line(f"psx_site_entry(cpu, {hexa(address)});")
+
     def _at_site(self, what, address, instruction, expression):
         """The expression, which the runtime may change if this is a site."""
         if not self.dialect.space.is_site(address):
@@ -420,7 +427,7 @@ class _FunctionEmitter:
         late = None
         for position, (address, instruction) in enumerate(items):
             following = items[position + 1][1] if position + 1 < len(items) else after
-            self._line(self.dialect.guard(address))
+            self._begin(address)
             arriving, late = late, None
             if (self.dialect.delays_loads and instruction.kind == Kind.LOAD and following
                     and instruction.writes & following.reads

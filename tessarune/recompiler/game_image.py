@@ -9,6 +9,7 @@ from .code_space import PHYSICAL, CodeSpace, Segment
 from .discovery import Discovery, TranslationError
 from .executable import memory_layout
 from .guesses import follow_everything
+from .screen_sites import ScreenSites
 from .trial import TrialOptions
 
 
@@ -47,25 +48,6 @@ class Patches:
         return [patch["id"] for patch in self.tables if patch["id"] not in self.applied]
 
 
-def screen_sites(document):
-    """Physical addresses of the instructions that look for the edge of the screen, as the [widescreen]
-    tables of game.toml name them: in lists, or one by one with the word that must stand there."""
-    def named(table):
-        for key, value in table.items():
-            if key == "address":
-                yield value
-            elif key.endswith("_sites") or key == "fold_addresses":
-                yield from value
-            elif isinstance(value, dict):
-                yield from named(value)
-            elif isinstance(value, list):
-                for entry in value:
-                    if isinstance(entry, dict):
-                        yield from named(entry)
-
-    return frozenset(int(text, 16) & PHYSICAL for text in named(document.get("widescreen", {})))
-
-
 def with_layout(text, layout):
     """The text of a game.toml with these values where its [game] table says how the program lies in
     memory. What it leaves to the program's header stays out."""
@@ -98,7 +80,7 @@ class GameConfig:
         self.whole_image = recompiler.get("discovery", "whole-image") == "whole-image"
         self.seeds = recompiler.get("seeds")
         self.patches = Patches(recompiler.get("patch", []))
-        self.sites = screen_sites(document)
+        self.sites = ScreenSites(document)
         self.overlays = [OverlayConfig(table, file) for table in recompiler.get("overlay", [])
                          for file in table.get("files") or [table["file"]]]
         self.bios_config = recompiler.get("bios_config") or "bios/openbios.toml"

@@ -12,9 +12,10 @@ from time import monotonic
 from .captures import CaptureError, find_functions, read_captures, segments_of
 from .code_space import PHYSICAL
 from .compiler import CompileError, Compiler, worker_count
-from .game_image import Patches, screen_sites
+from .game_image import Patches
 from .library_folder import LibraryFolder, folder_name, pages_of
 from .overlay_library import PAGE, CapturedBytes, function_records, group_by_page
+from .screen_sites import ScreenSites
 
 COMPILER_SECONDS = 120
 HISTORY_SECONDS = 15  # after these, older captures wait for the next run
@@ -51,7 +52,7 @@ class Run:
         document = game_document(options.game_toml)
         game = document.get("game") or document.get("program") or {}
         self.patches = Patches(document.get("recompiler", {}).get("patch", []))
-        self.sites = screen_sites(document)
+        self.sites = ScreenSites(document)
         self.compiler = Compiler(options.compiler, getattr(options, options.compiler),
                                  options.runtime_include)
         self.folder = LibraryFolder(folder_name(

@@ -80,6 +80,15 @@ class WidePicture : public testing::Test {
         return placed.bounds.x0 - plain.bounds.x0;
     }
 
+    // Where its first two vertices lie then.
+    std::pair<int, int> place(uint32_t command) {
+        const auto& [address, words] = commands_[command];
+        DrawCommand placed;
+        EXPECT_TRUE(draw_decode(words.data(), {.texpage = 0, .source = address}, placed));
+        EXPECT_TRUE(gpu_place_in_wide_picture(placed, words.data(), int(words.size())));
+        return {placed.vertices[0].x, placed.vertices[1].x};
+    }
+
     static constexpr uint32_t FIRST = 0x10000;
     uint32_t next_ = FIRST, last_ = FIRST;
     std::vector<std::pair<uint32_t, std::vector<uint32_t>>> commands_;
@@ -212,6 +221,10 @@ TEST_F(WidePicture, FollowsWhatModsKnow) {
     EXPECT_EQ(shift_of(score), -53);
     EXPECT_EQ(shift_of(bar), 53);
     EXPECT_EQ(shift_of(tree), 0);
+    EXPECT_TRUE(psx_mod_tag_hud_primitive(node_of(bar), 0));
+    gpu_ws_set_nw_hud_corners(1);
+    EXPECT_EQ(shift_of(bar), -53) << "no side of its own, so its place counts";
+    gpu_ws_set_nw_hud_corners(0);
 
     DrawCommand placed;
     const auto& [address, words] = commands_[mask];
@@ -235,13 +248,6 @@ TEST_F(WidePicture, PartsKeepTheirShapeInAStretchedPicture) {
     const auto sprite = [this](int x) {
         return add({0x64808080, xy(x, 40), 0x78000000, xy(40, 8)});
     };
-    const auto place = [this](uint32_t command) {
-        const auto& [address, words] = commands_[command];
-        DrawCommand placed;
-        EXPECT_TRUE(draw_decode(words.data(), {.texpage = 0, .source = address}, placed));
-        EXPECT_TRUE(gpu_place_in_wide_picture(placed, words.data(), int(words.size())));
-        return std::pair(placed.vertices[0].x, placed.vertices[1].x);
-    };
     const uint32_t unknown = sprite(20), held = sprite(20), strip = sprite(20), hud = sprite(20);
     EXPECT_EQ(place(unknown), std::pair(15, 45)) << "near the left edge";
     EXPECT_TRUE(gpu_ws_tag_screen_prim(commands_[held].first - 4, 100));
@@ -251,6 +257,34 @@ TEST_F(WidePicture, PartsKeepTheirShapeInAStretchedPicture) {
     EXPECT_TRUE(psx_mod_anchor_hud_primitive(commands_[hud].first - 4, 1));
     EXPECT_EQ(place(hud), std::pair(95, 125));
     EXPECT_FALSE(gpu_ws_tag_tiled_strip(commands_[held].first - 4, 0, 8, 16));
+}
+
+// The game tells of a sprite before it has written the packet.
+TEST_F(WidePicture, SpritesOfTheWorldStayWithIt) {
+    constexpr uint32_t COLUMN = 0x20000;
+    psx_write_half(COLUMN, 100);
+    CPUState cpu = {};
+    for (const bool stretched : {true, false}) {
+        SCOPED_TRACE(stretched);
+        gpu_ws_configure(16, 9, COLUMN, 1, stretched ? WIDESCREEN_SQUASH : WIDESCREEN_NATIVE_WIDE);
+        gpu_ws_set_nw_hud_corners(1);
+        end_layer();
+        uint32_t things[2], number = 0;
+        for (uint32_t& thing : things) {
+            cpu.gpr[GPR_A0] = next_ + 4 * number;  // the node, or its command
+            psx_ws_sprite_tag(&cpu);
+            thing = letter(20, 40 + 20 * int(number++));
+        }
+        const uint32_t score = letter(20, 100);
+        look_through();
+        for (const uint32_t thing : things) {
+            EXPECT_EQ(place(thing), stretched ? std::pair(40, 46) : std::pair(20, 28));
+        }
+        EXPECT_EQ(place(score), stretched ? std::pair(15, 21) : std::pair(-33, -25));
+        gpu_ws_set_nw_hud_corners(0);
+        next_ = FIRST;
+        s_frame_count += 3;
+    }
 }
 
 TEST_F(WidePicture, FadesAndBarsCoverTheMargins) {

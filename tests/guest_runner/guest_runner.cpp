@@ -15,6 +15,8 @@
 #include <string_view>
 #include <vector>
 
+#include "app/launch_state.h"
+#include "app/stages.h"
 #include "codegen/capture_file.h"
 #include "codegen/overlay_capture.h"
 #include "codegen/overlay_diagnostics.h"
@@ -28,6 +30,8 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
+#include "enhance/wide_tags.h"
+#include "enhance/widescreen.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/scanout.h"
 #include "guest/bios_backends.h"
@@ -63,6 +67,8 @@ constexpr char USAGE[] =
     "  --cards DIR   the folder of the memory cards; without it there are none\n"
     "  --pad KIND    a pad on port 1: digital, analog, jogcon or negcon, with its sticks at\n"
     "                0x11, 0x22, 0x33 and 0x44 and Start pressed\n"
+    "  --wide GAME.toml\n"
+    "                pictures are 16:9, and the file tells what the program does about them\n"
     "  --dispatch    run through the scheduler and the dispatch loop, as the game does, instead "
     "of\n"
     "                one instruction after the other\n"
@@ -77,7 +83,7 @@ constexpr char USAGE[] =
     "Status: that of the program; 1 when it cannot go on; 2 for a wrong command line.\n";
 
 struct Options {
-    std::string program, vram, picture, sound, disc, cards, bios, pad, captures, libraries;
+    std::string program, vram, picture, sound, disc, cards, bios, pad, captures, libraries, wide;
     uint64_t cycles = 0;
     bool dispatch = false;
     bool time = false;
@@ -268,6 +274,17 @@ void plug_pad_in(int kind) {
     sio_set_pad_state_slot(0, 0xFFF7);
 }
 
+void widen_pictures() {
+    LaunchState launch(0, nullptr);
+    launch.game_config_path = s_options.wide;
+    if (apply_game_config(launch)) {
+        exit(1);
+    }
+    gpu_ws_configure(16, 9, launch.sprite_anchor_address, launch.hud_sprite_squash,
+                     WIDESCREEN_NATIVE_WIDE);
+    psx_mod_set_adaptive_backdrop_preload(1);
+}
+
 void power_on() {
     power_console_on(s_cpu, s_options.bios.empty() ? "/dev/zero" : s_options.bios.c_str(),
                      s_options.disc.empty() ? nullptr : s_options.disc.c_str());
@@ -285,6 +302,10 @@ void power_on() {
                 fprintf(stderr, "guest_runner: %s\n", problem);
             }
         }
+    }
+
+    if (!s_options.wide.empty()) {
+        widen_pictures();
     }
 
     psx_cycle_sample_period = uint32_t(std::min<uint64_t>(
@@ -394,7 +415,8 @@ bool parse_options(int argc, char** argv) {
                                                             {"--bios", &s_options.bios},
                                                             {"--pad", &s_options.pad},
                                                             {"--captures", &s_options.captures},
-                                                            {"--libraries", &s_options.libraries}};
+                                                            {"--libraries", &s_options.libraries},
+                                                            {"--wide", &s_options.wide}};
     const std::map<std::string_view, bool*> switches = {{"--dispatch", &s_options.dispatch},
                                                         {"--time", &s_options.time}};
     for (int i = 1; i < argc; i++) {

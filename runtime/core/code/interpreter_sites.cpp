@@ -9,10 +9,12 @@
 #include "core/cpu/mips_instruction.h"
 #include "core/memory/address_map.h"
 #include "enhance/view_cone.h"
+#include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
 
 int g_interpreter_sites_live;
+int g_sprite_functions_live;
 int g_translated_sites_live;
 
 namespace {
@@ -20,9 +22,10 @@ namespace {
 // The lists that name an instruction.
 class Lists {
   public:
-    explicit Lists(Instruction in) {
+    explicit Lists(Instruction in) : Lists(in.pc()) {}
+    explicit Lists(uint32_t pc) {
         const auto& sites = widescreen_sites().listed;
-        const uint32_t place = psx_physical(in.pc());
+        const uint32_t place = psx_physical(pc);
         const auto found =
             std::ranges::lower_bound(sites, place, {}, &WidescreenListedSite::address);
         lists_ = found != sites.end() && found->address == place ? found->lists : 0;
@@ -352,4 +355,10 @@ uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value) {
         return uint32_t(x == 0 ? -margin : x == width ? width + margin : x);
     }
     return value;
+}
+
+void interpreter_site_entry(CPUState* cpu, uint32_t pc) {
+    if (Lists(pc).have(WS_SPRITE_FUNCTION)) {
+        psx_ws_sprite_tag(cpu);
+    }
 }

@@ -13,12 +13,16 @@
 PSX_C_BEGIN
 
 extern int g_interpreter_sites_live;
+extern int g_sprite_functions_live;  // some of them are functions that draw sprites
 
 // Each returns what takes the place of its last argument. The registers are still those before the
 // instruction.
 uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t result);
 int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken);
 uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value);
+
+// Before the instruction with which a function begins that draws a sprite.
+void interpreter_site_entry(CPUState* cpu, uint32_t pc);
 
 extern int g_translated_sites_live;  // while pictures may be wider than the console's
 
@@ -33,6 +37,12 @@ static inline int psx_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int
 static inline uint32_t psx_site_load(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t value) {
     (void)cpu;
     return g_translated_sites_live ? interpreter_site_load(pc, word, value) : value;
+}
+
+static inline void psx_site_entry(CPUState* cpu, uint32_t pc) {
+    if (g_translated_sites_live) {
+        interpreter_site_entry(cpu, pc);
+    }
 }
 
 PSX_C_END

@@ -645,6 +645,9 @@ void clamp_draw_distance(CPUState* cpu, Instruction in) {
 }
 
 int execute_hooked(CPUState* cpu, Instruction in, uint32_t* next) {
+    if (g_sprite_functions_live && !in.in_delay_slot()) {
+        interpreter_site_entry(cpu, in.pc());
+    }
     if (g_psx_mod_instruction_hooks) {
         psx_mod_instruction(cpu, in.pc(), in.word);
     }

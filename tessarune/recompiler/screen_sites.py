@@ -1,0 +1,65 @@
+"""Where the game's code asks for the size of the screen. There the runtime may give another answer, so
+that a wider picture isn't cut off, and translated code asks it (core/code/interpreter_sites.h)."""
+
+from .code_space import PHYSICAL
+
+SLTI, SLTIU, REGIMM = 10, 11, 1
+SRA, ADDU, OR = 3, 33, 37
+
+
+def _named(table):
+    for key, value in table.items():
+        if key == "address":
+            yield value
+        elif key.endswith("_sites") or key == "fold_addresses":
+            yield from value
+        elif isinstance(value, dict):
+            yield from _named(value)
+        elif isinstance(value, list):
+            for entry in value:
+                if isinstance(entry, dict):
+                    yield from _named(entry)
+
+
+def _physical(texts):
+    return frozenset(int(text, 16) & PHYSICAL for text in texts)
+
+
+class ScreenSites:
+    """The sites of a game.toml. Most are named in lists, or one by one with the word that must stand
+    there. Others are found by what the code does: here whatever can be one, of which the runtime picks
+    those that are."""
+
+    def __init__(self, document):
+        widescreen = document.get("widescreen", {})
+        cull = widescreen.get("cull", {})
+        self.named = _physical([*_named(widescreen),
+                                *document.get("netplay", {}).get("local_viewport_width_sites", [])])
+        self.sprite_functions = _physical(widescreen.get("sprite_tag_funcs", []))
+        by_size = cull.get("auto_screen_x") and cull.get("screen_w_imms") and cull.get("screen_h_imms")
+        self.widths = frozenset(int(text, 16) for text in cull["screen_w_imms"]) if by_size else ()
+        self.finds_backdrops = cull.get("auto_backdrop", False)
+
+    def has(self, space, address):
+        """Whether the result of this instruction may change."""
+        return address & PHYSICAL in self.named or (
+            bool(self.widths) and self._may_cull(space, address)) or (
+            self.finds_backdrops and self._may_bound_backdrop(space, address))
+
+    def _compares(self, word):
+        return word is not None and word >> 26 in (SLTI, SLTIU) and word & 0xFFFF in self.widths
+
+    def _may_cull(self, space, address):
+        """A comparison with the screen's width, or a BLTZ shortly before one."""
+        word = space.word(address)
+        is_bltz = word >> 26 == REGIMM and word >> 16 & 31 == 0
+        return self._compares(word) or (
+            is_bltz and any(self._compares(space.word(address + 4 * i)) for i in range(1, 7)))
+
+    @staticmethod
+    def _may_bound_backdrop(space, address):
+        """A copy, shortly after the division that tells the column of a backdrop."""
+        word = space.word(address)
+        is_copy = word >> 26 == 0 and word & 63 in (ADDU, OR) and not (word >> 21 & 31 and word >> 16 & 31)
+        return is_copy and any(before >> 26 == 0 and before & 63 == SRA and before >> 6 & 31 == 5
+                               for before in space.words_before(address, 10))

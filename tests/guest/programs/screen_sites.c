@@ -1,0 +1,103 @@
+// Looks for the screen's edges in every way that game.toml can name, in a picture that has 53 more
+// columns on each side. The game draws 7 more, and moves what is within 40 beyond those. Exits with
+// the number of answers that are not those for this picture.
+#include "console.h"
+
+// For game.toml.
+int16_t sprite_column, forward[3], queue_0, queue_1, queue_2;
+
+static int32_t clip_normal = -4096, clip_edge = 512;
+static int16_t clip_column = 256, backdrop_column = 0;
+static uint8_t object[4];
+
+// Each with an answer that it would not give for the console's picture.
+#define CASES(CASE)                                             \
+    CASE(bias, 5, 0, 0, 0, 15 + 100)                            \
+    CASE(bias_lower, 5, 0, 0, 0, -5 - 100)                      \
+    CASE(slti, 379, 0, 0, 0, 1)                                 \
+    CASE(slti_lower, -60, 0, 0, 0, 0)                           \
+    CASE(range, 519, 0, 0, 0, 1)                                \
+    CASE(vxrange, -60, 0, 0, 0, 1)                              \
+    CASE(screen_x_range, -60, 0, 0, 0, 1)                       \
+    CASE(screen_x_upper, 0, 0, 0, 0, 380 << 16)                 \
+    CASE(screen_x_sign, -60 * 0x10000, 0, 0, 0, 0)              \
+    CASE(screen_x_band, -240, 320, 0, 0, 1)                     \
+    CASE(negsub, 16, 0, 0, 0, -76)                              \
+    CASE(depth, 399, 0, 0, 0, 1)                                \
+    CASE(plane_nx, (int32_t)&clip_normal, 0, 0, 0, -3072)       \
+    CASE(xclip_load, (int32_t)&clip_edge, 0, 0, 0, 0x7FFFFFFF)  \
+    CASE(clip_edge_x_load, (int32_t)&clip_column, 0, 0, 0, 316) \
+    CASE(backdrop_x, (int32_t)&backdrop_column, 0, 0, 0, -53)   \
+    CASE(bltz, -60, 0, 0, 0, 0)                                 \
+    CASE(bgez, -60, 0, 0, 0, 1)                                 \
+    CASE(branch_keep, 1, 1, 0, 0, 0)                            \
+    CASE(masked_reject, 3, 0, 0, 0, 0)                          \
+    CASE(signed_x_bound, 0, 0, 0, 0, 380)                       \
+    CASE(packed_x, -60 * 0x10000, 320 << 16, 0, 0, 1)           \
+    CASE(keep, 2, 1, 0, 0, 1)                                   \
+    CASE(scale, 219, 160, 0, 0, 1)                              \
+    CASE(angle, 0, 0, 0, 0, 614)                                \
+    CASE(aspect_cone, (int32_t)object, 1300, 1000, 0, 0)        \
+    CASE(sxy, 0xFFC4, 0xFFFF, 0xFFFF, 0x8000, 0)                \
+    CASE(found_compare, 339, 0, 0, 0, 1)                        \
+    CASE(found_branch, -60, 0, 0, 0, 0)                         \
+    CASE(found_backdrop, 0, 0, 0, 0, 100 - 15)
+
+#define DECLARE(name, a, b, c, d, answer) int32_t test_##name(int32_t, int32_t, int32_t, int32_t);
+CASES(DECLARE)
+void test_draw_sprite(uint32_t* packet, uint32_t command);
+
+static void draw(uint32_t* packet) {
+    DMA_ADDRESS(DMA_GPU) = (uint32_t)packet;
+    DMA_BLOCKS(DMA_GPU) = 0;
+    DMA_CONTROL(DMA_GPU) = 0x01000401;
+    while (DMA_CONTROL(DMA_GPU) & DMA_BUSY) {
+    }
+}
+
+// Two pixels of the GPU's memory.
+static uint32_t pixels_at(int x, int y) {
+    GP0 = 0xC0000000;
+    GP0 = (uint32_t)(x | y << 16);
+    GP0 = 0x00010002;
+    while (!(GPU_STATUS & 0x08000000)) {
+    }
+    return GPU_READ;
+}
+
+// A sprite near the left edge. What belongs to the display moves to the picture's edge, out of the
+// console's picture; what the game draws for its world stays.
+static void draw_sprites(void) {
+    enum { COLOUR = 0x0000F8, SPRITE = 0x78000000 };
+    static uint32_t hud[3] = {0x02FFFFFF, SPRITE | COLOUR, 20 | 16 << 16},
+                    thing[3] = {0x02FFFFFF, 0, 20 | 48 << 16};
+    GP0 = 0xE3000000;
+    GP0 = 0xE4000000 | 239 << 10 | 319;
+    DMA_ENABLE = 0x08888888;
+    test_draw_sprite(thing, SPRITE | COLOUR);
+    draw(hud);
+    draw(thing);
+    check("sprite of the display", pixels_at(24, 20), 0);
+    check("sprite of the world", pixels_at(24, 52), 0x001F001F);
+}
+
+static void start_display(void) {
+    GP1 = 0x00000000;
+    GP1 = 0x03000000;
+    GP1 = 0x04000002;
+    GP1 = 0x06C60260;  // 320 columns
+    GP1 = 0x07040010;  // 240 lines
+    GP1 = 0x08000001;
+}
+
+int main(void) {
+    start_display();
+    *(volatile int16_t*)0x1F800176 = 8000;  // the camera
+    forward[1] = 4096;
+    sprite_column = queue_0 = queue_1 = queue_2 = 0;
+#define RUN(name, a, b, c, d, answer) \
+    check(#name, (uint32_t)test_##name(a, b, c, d), (uint32_t)(answer));
+    CASES(RUN)
+    draw_sprites();
+    return failures;
+}
