@@ -1,11 +1,13 @@
 #include "textures/movie_frames.h"
 
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 #include <chrono>
 #include <cstdlib>
 #include <thread>
 
+#include "support/checksums.h"
 #include "support/png.h"
 #include "support/temporary_folder.h"
 
@@ -15,14 +17,6 @@ constexpr int FRAMES = 40, WIDTH = 32, HEIGHT = 24, PICTURES = 2;
 
 uint32_t grey_of(int frame, int cell) {
     return uint32_t(frame * 37 + cell * 61) % 256;
-}
-
-void write_picture(TemporaryFolder& folder, int number, uint32_t width, uint32_t height) {
-    std::vector<uint8_t> pixels(size_t(width) * height * 3);
-    pixels[0] = uint8_t(number);
-    char name[64];
-    std::snprintf(name, sizeof name, "intro/frames/%06d.png", number);
-    folder.write(name, encode_png(pixels.data(), width, height, 3));
 }
 
 // A film of 4 x 4 grey fields with two pictures for each frame, whose red tells their number.
@@ -47,7 +41,10 @@ TemporaryFolder& make_film(TemporaryFolder& folder) {
     }
     folder.write("intro/index.bin", index);
     for (int number = 0; number < FRAMES * PICTURES; ++number) {
-        write_picture(folder, number, 1, 1);
+        const uint8_t pixel[4] = {uint8_t(number), 0, 0, 255};
+        char name[64];
+        std::snprintf(name, sizeof name, "intro/frames/%06d.png", number);
+        folder.write(name, encode_png(pixel, 1, 1, 4));
     }
     return folder;
 }
@@ -92,6 +89,25 @@ TEST(MovieFrames, AreFoundByTheirLookAndPlace) {
     unsetenv("PSX_FMV_HD_DIR");
 }
 
+// Black, with one bit for a pixel: quickly made and read.
+static std::string large_picture(uint32_t width, uint32_t height) {
+    const auto number = [](uint32_t value) {
+        return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+    };
+    const auto chunk = [&number](std::string data) {  // after its name
+        const uint32_t checksum = crc32_compute(data.data(), data.size());
+        return number(uint32_t(data.size() - 4)) + std::move(data) + number(checksum);
+    };
+    const std::string rows(size_t(width / 8 + 1) * height, '\0');
+    uLongf size = compressBound(rows.size());
+    std::string packed(size, '\0');
+    compress(reinterpret_cast<Bytef*>(packed.data()), &size,
+             reinterpret_cast<const Bytef*>(rows.data()), rows.size());
+    return "\x89PNG\r\n\x1A\n" +
+           chunk("IHDR" + number(width) + number(height) + std::string{1, 0, 0, 0, 0}) +
+           chunk("IDAT" + packed.substr(0, size)) + chunk("IEND");
+}
+
 // Only two of these fit into the memory that there is for pictures.
 TEST(MovieFrames, ThatWereShownMakeRoomForTheNext) {
     constexpr int LARGE = 3;
@@ -99,15 +115,28 @@ TEST(MovieFrames, ThatWereShownMakeRoomForTheNext) {
     make_film(folder);
     std::filesystem::remove_all(folder / "intro/frames");
     std::filesystem::create_directories(folder / "intro/frames");
-    for (int number = 0; number < LARGE; ++number) {
-        write_picture(folder, number, 8192, 2731);
+    for (const char* name : {"000000.png", "000001.png", "000002.png"}) {
+        folder.write(std::string("intro/frames/") + name, large_picture(8192, 2731));
     }
     setenv("PSX_FMV_HD_DIR", folder.operator/("").c_str(), 1);
-    constexpr uint64_t FRAME_CYCLES = 33868800 / 15;
+    uint64_t shown = 0;
     for (int number = 0; number < LARGE; ++number) {
         const int frame = number / PICTURES;
-        EXPECT_TRUE(shows(number, frame, FRAME_CYCLES / PICTURES * uint64_t(number) + number % 2,
-                          uint32_t(frame + 1), 1005 + frame * 10));
+        const uint64_t half_frame = 33868800 / 15 / 2;
+        const GpuFmvRequest query = {half_frame * uint64_t(number) + number % 2,
+                                     uint64_t(frame),
+                                     0,
+                                     0,
+                                     1000,
+                                     uint32_t(1005 + frame * 10),
+                                     uint32_t(frame + 1)};
+        GpuFmvFrame picture = {};
+        for (int tries = 0; tries < 10000 && picture.serial <= shown; ++tries) {
+            gpu_fmv_hd_lookup(game_picture(frame).data(), WIDTH, HEIGHT, WIDTH, &query, &picture);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_GT(picture.serial, shown) << number;
+        shown = picture.serial;
     }
     gpu_fmv_hd_shutdown();
     unsetenv("PSX_FMV_HD_DIR");
