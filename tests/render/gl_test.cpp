@@ -804,9 +804,12 @@ TEST_F(OpenGl, AHeadsetSeesWhatStandsInTheRoom) {
 
 TEST_F(OpenGl, TheDriverTakesEveryProgram) {
     start(1);
+    EXPECT_TRUE(gl_make_draw_program(FILTER_NEAREST, false, IMAGES_OF_COLORS));
+    EXPECT_TRUE(gl_make_draw_program(FILTER_NEAREST, false, IMAGES_OF_ENTRIES));
     for (const int on : {0, 1}) {
         for (int filter = FILTER_NEAREST; filter <= FILTER_EDGES; ++filter) {
-            EXPECT_TRUE(gl_make_draw_program(GlTextureFilter(filter), on != 0)) << filter;
+            EXPECT_TRUE(gl_make_draw_program(GlTextureFilter(filter), on != 0, NO_IMAGES))
+                << filter;
         }
         for (int sampling = SAMPLE_PLAIN; sampling < SAMPLE_KINDS; ++sampling) {
             EXPECT_TRUE(gl_make_present_program(GlSampling(sampling), on != 0)) << sampling;

@@ -129,8 +129,7 @@ bool make_largest_picture(int scale) {
 
 bool make_programs() {
     GlPrograms& programs = gl_state.programs;
-    programs = {.draw = 0,
-                .upload = gl_make_upload_program(),
+    programs = {.upload = gl_make_upload_program(),
                 .copy = gl_make_copy_program(),
                 .pack = gl_make_pack_program(),
                 .mask_stencil = gl_make_mask_stencil_program(),

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdlib>
+#include <iterator>
 #include <vector>
 
 #include "gpu/wrapped_rect.h"
@@ -14,16 +15,22 @@
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
 #include "support/environment.h"
+#include "textures/texture_packs.h"
 
 namespace {
 
 struct DrawProgram {
-    GlDrawOptions options;
+    GLuint id = 0;
+    bool refused = false;                              // by the driver
     GLint marked = -1, offset = -1, width_scale = -1;  // where the uniforms are
     GLint image_kind = -1, image_area = -1, dither = -1, accurate = -1, nearer = -1;
     GLint shift = -1, scale = -1;
     int drawn_scale = 0;  // that the last two stand for
-} program;
+};
+
+GlDrawOptions draw_options;
+DrawProgram draw_programs[IMAGE_KINDS];  // those for images are made when first needed
+DrawProgram* program;                    // the one in use
 
 void make_vertex_array() {
     gl.GenVertexArrays(1, &gl_state.batch_vertices);
@@ -42,6 +49,45 @@ void make_vertex_array() {
     }
 }
 
+// ---- The program that draws triangles -------------------------------------------------------
+
+// Without an `id` when the driver refuses it.
+DrawProgram make_draw_program(GlImages images) {
+    const GlDrawOptions& options = draw_options;
+    DrawProgram made;
+    made.id = images ? gl_make_draw_program(FILTER_NEAREST, false, images)
+                     : gl_make_draw_program(options.filter, options.level_of_detail, images);
+    made.refused = !made.id;
+    if (made.id) {
+        const auto uniform = [&made](const char* name) { return gl_uniform(made.id, name); };
+        gl.UseProgram(made.id);
+        gl.Uniform1i(uniform("u_anisotropy"), options.anisotropy);
+        gl.Uniform1i(uniform("u_image"), 1);
+        gl.Uniform1i(uniform("u_palettes"), 2);
+        made.dither = uniform("u_dither");
+        made.accurate = uniform("u_accurate");
+        made.image_kind = uniform("u_image_kind");
+        made.image_area = uniform("u_image_area");
+        made.marked = uniform("u_marked");
+        made.nearer = uniform("u_nearer");
+        made.offset = uniform("u_offset");
+        made.shift = uniform("u_shift");
+        made.scale = uniform("u_scale");
+        made.width_scale = uniform("u_width_scale");
+    }
+    return made;
+}
+
+// Where the driver refuses images, the game's own textures show.
+void use_program(GlImages images) {
+    DrawProgram& wanted = draw_programs[images];
+    if (!wanted.id && !wanted.refused) {
+        wanted = make_draw_program(images);
+    }
+    program = &draw_programs[wanted.id ? images : NO_IMAGES];
+    gl.UseProgram(program->id);
+}
+
 // ---- Triangles ------------------------------------------------------------------------------
 
 // Pixels are "marked" where a texel has bit 15, and everywhere in a blended plain shape: there
@@ -49,7 +95,7 @@ void make_vertex_array() {
 enum Marked { UNMARKED = 0, MARKED = 1, ALL = 2, COVERING = 3 };
 
 void draw_step(int count, Marked marked, bool subtract, GLenum stencil_operation) {
-    gl.Uniform1i(program.marked, marked);
+    gl.Uniform1i(program->marked, marked);
     // The program says itself how much of the pixel below remains; alpha, the mask bit, is written
     // as it comes.
     gl.BlendEquationSeparate(subtract ? GL_FUNC_REVERSE_SUBTRACT : GL_FUNC_ADD, GL_FUNC_ADD);
@@ -82,12 +128,12 @@ void begin_sorting() {
     gl.Enable(GL_DEPTH_TEST);
     gl.DepthFunc(GL_LEQUAL);
     gl.DepthMask(false);
-    gl.Uniform1f(program.nearer, drawn_nearer());
+    gl.Uniform1f(program->nearer, drawn_nearer());
 }
 
 // Notes where the batch, whose triangles lie side by side, truly is.
 void end_sorting(int count) {
-    gl.Uniform1f(program.nearer, 0);
+    gl.Uniform1f(program->nearer, 0);
     gl.Disable(GL_STENCIL_TEST);
     gl.ColorMask(false, false, false, false);
     gl.DepthMask(true);
@@ -97,10 +143,10 @@ void end_sorting(int count) {
 }
 
 void set_drawn_scale(int scale) {
-    if (program.drawn_scale != scale) {
-        program.drawn_scale = scale;
-        gl.Uniform1f(program.shift, hw_pixel_shift(scale));
-        gl.Uniform1f(program.scale, float(scale));
+    if (program->drawn_scale != scale) {
+        program->drawn_scale = scale;
+        gl.Uniform1f(program->shift, hw_pixel_shift(scale));
+        gl.Uniform1f(program->scale, float(scale));
     }
 }
 
@@ -126,8 +172,8 @@ void draw_into(const HwBatch& batch, const GlSurface& surface, int scale, const 
     gl_switch(GL_STENCIL_TEST, batch.kind.check);
     gl.StencilFunc(GL_EQUAL, 0, GL_MASK_STENCIL_BIT);
     gl.StencilMask(GL_MASK_STENCIL_BIT);
-    gl.Uniform1f(program.offset, float(target.offset_x));
-    gl.Uniform1f(program.width_scale, 2 / float(target.width));
+    gl.Uniform1f(program->offset, float(target.offset_x));
+    gl.Uniform1f(program->width_scale, 2 / float(target.width));
     if (batch.kind.sorted) {
         begin_sorting();
     }
@@ -165,14 +211,16 @@ void draw(const HwBatch& batch) {
     gl.BindBuffer(GL_ARRAY_BUFFER, gl_state.batch_buffer);
     gl.BufferData(GL_ARRAY_BUFFER, GLsizeiptr(sizeof(HwVertex)) * batch.count, batch.vertices,
                   GL_STREAM_DRAW);
-    gl.UseProgram(gl_state.programs.draw);
-    gl.Uniform1i(program.dither, hw_options.dithering);
-    gl.Uniform1i(program.accurate, hw_options.accurate_blending);
     const HwReplacement& image = batch.kind.replacement;
-    gl.Uniform1i(program.image_kind, GLint(image.kind));
+    use_program(!image.texture                              ? NO_IMAGES
+                : image.kind == HD_IMAGE_HASHED_ANY_PALETTE ? IMAGES_OF_ENTRIES
+                                                            : IMAGES_OF_COLORS);
+    gl.Uniform1i(program->dither, hw_options.dithering);
+    gl.Uniform1i(program->accurate, hw_options.accurate_blending);
     if (image.texture) {
         gl_use_texture(1, image.texture);
-        gl.Uniform4f(program.image_area, image.u, image.v, 1 / image.width, 1 / image.height);
+        gl.Uniform1i(program->image_kind, GLint(image.kind));
+        gl.Uniform4f(program->image_area, image.u, image.v, 1 / image.width, 1 / image.height);
     }
     for (int i = 0; i < batch.target_count; ++i) {
         for_each_surface(batch.targets[i],
@@ -404,43 +452,26 @@ bool gl_gather_rect(int x, int y, int w, int h) {
 // ---- The program that draws triangles -------------------------------------------------------
 
 const GlDrawOptions& gl_draw_options() {
-    return program.options;
+    return draw_options;
 }
 
 void gl_set_draw_options(const GlDrawOptions& options) {
-    if (options == program.options) {
+    if (options == draw_options) {
         return;
     }
     hw_take_back("draw_options");
     hw_batch_flush();
-    program.options = options;
+    draw_options = options;
     if (gl_state.context) {
-        const GLuint old = gl_state.programs.draw;
-        gl_make_draw_program() ? gl.DeleteProgram(old) : void(gl_state.programs.draw = old);
+        if (const DrawProgram made = make_draw_program(NO_IMAGES); made.id) {
+            gl.DeleteProgram(draw_programs[NO_IMAGES].id);
+            draw_programs[NO_IMAGES] = made;
+        }
     }
 }
 
 bool gl_make_draw_program() {
-    const GlDrawOptions& options = program.options;
-    const GLuint made = gl_make_draw_program(options.filter, options.level_of_detail);
-    if (!made) {
-        return false;
-    }
-    gl_state.programs.draw = made;
-    program.drawn_scale = 0;
-    gl.UseProgram(made);
-    gl.Uniform1i(gl_uniform(made, "u_anisotropy"), options.anisotropy);
-    gl.Uniform1i(gl_uniform(made, "u_image"), 1);
-    gl.Uniform1i(gl_uniform(made, "u_palettes"), 2);
-    program.dither = gl_uniform(made, "u_dither");
-    program.accurate = gl_uniform(made, "u_accurate");
-    program.image_kind = gl_uniform(made, "u_image_kind");
-    program.image_area = gl_uniform(made, "u_image_area");
-    program.marked = gl_uniform(made, "u_marked");
-    program.nearer = gl_uniform(made, "u_nearer");
-    program.offset = gl_uniform(made, "u_offset");
-    program.shift = gl_uniform(made, "u_shift");
-    program.scale = gl_uniform(made, "u_scale");
-    program.width_scale = gl_uniform(made, "u_width_scale");
-    return true;
+    std::fill(std::begin(draw_programs), std::end(draw_programs), DrawProgram());
+    draw_programs[NO_IMAGES] = make_draw_program(NO_IMAGES);
+    return draw_programs[NO_IMAGES].id != 0;
 }

@@ -97,9 +97,11 @@ uniform int u_marked;      // 0 draws only what is not marked, 1 only what is, 2
 uniform int u_dither;      // 0 off, 1 by VRAM pixels, 2 by pixels of the picture
 uniform bool u_accurate;
 uniform int u_anisotropy;
+#if IMAGES
 uniform sampler2D u_image;  // shown in the texture's place
-uniform int u_image_kind;   // what its alpha means (GpuHdTextureKind); 0: there is none
+uniform int u_image_kind;   // what its alpha means (GpuHdTextureKind)
 uniform vec4 u_image_area;  // its first texel in the page, and 1 / the texels that it stands for
+#endif
 
 in vec2 v_texcoord;
 noperspective in vec3 v_color;
@@ -155,29 +157,29 @@ vec3 color_of(uint pixel) {
     return vec3(pixel & 31u, pixel >> 5 & 31u, pixel >> 10 & 31u) * STEP;
 }
 
+#if IMAGES
 // The image at a texture coordinate. Alpha says like a texel's pixel whether anything is there (0:
 // nothing) and whether it has bit 15 (0.5).
 vec4 image_color(vec2 at, vec2 across_picture, vec2 down_picture, uint pixel) {
     vec2 place = (vec2(in_page(ivec2(floor(at)))) + fract(at) - u_image_area.xy) * u_image_area.zw;
     vec2 dx = across_picture * u_image_area.zw, dy = down_picture * u_image_area.zw;
-    float marked = (pixel & 0x8000u) != 0u ? 0.5 : 1.0;
-    if (u_image_kind == 5) {  // red tells the entry of the palette that is in VRAM now
-        vec2 size = vec2(textureSize(u_image, 0));
-        int taps = clamp(int(ceil(max(length(dx * size), length(dy * size)))), 1, 4);
-        float last = (v_texture.x >> 5 & 3u) == 0u ? 15.0 : 255.0;
-        vec4 sum = vec4(0.0);
-        uint bits = 0u;  // the texel below may be another one, or none
-        for (int i = 0; i < taps * taps; ++i) {
-            vec2 offset = (vec2(i % taps, i / taps) + 0.5) / float(taps) - 0.5;
-            ivec2 near = ivec2((place + offset.x * dx + offset.y * dy) * size);
-            float index = texelFetch(u_image, clamp(near, ivec2(0), ivec2(size) - 1), 0).r;
-            uint entry = palette(uint(index * last + 0.5));
-            bits |= entry;
-            sum += entry == 0u ? vec4(0.0) : vec4(color_of(entry), 1.0);
-        }
-        marked = (bits & 0x8000u) != 0u ? 0.5 : 1.0;
-        return sum.a * 2.0 < float(taps * taps) ? vec4(0.0) : vec4(sum.rgb / sum.a, marked);
+#if IMAGES == 2  // red tells the entry of the palette that is in VRAM now
+    vec2 size = vec2(textureSize(u_image, 0));
+    int taps = clamp(int(ceil(max(length(dx * size), length(dy * size)))), 1, 4);
+    float last = (v_texture.x >> 5 & 3u) == 0u ? 15.0 : 255.0;
+    vec4 sum = vec4(0.0);
+    uint bits = 0u;  // the texel below may be another one, or none
+    for (int i = 0; i < taps * taps; ++i) {
+        vec2 offset = (vec2(i % taps, i / taps) + 0.5) / float(taps) - 0.5;
+        ivec2 near = ivec2((place + offset.x * dx + offset.y * dy) * size);
+        float index = texelFetch(u_image, clamp(near, ivec2(0), ivec2(size) - 1), 0).r;
+        uint entry = palette(uint(index * last + 0.5));
+        bits |= entry;
+        sum += entry == 0u ? vec4(0.0) : vec4(color_of(entry), 1.0);
     }
+    float marked = (bits & 0x8000u) != 0u ? 0.5 : 1.0;
+    return sum.a * 2.0 < float(taps * taps) ? vec4(0.0) : vec4(sum.rgb / sum.a, marked);
+#else
     vec4 image = textureGrad(u_image, place, dx, dy);
     if (u_image_kind == 3) {
         return all(equal(image, vec4(0.0))) ? image : vec4(image.rgb, image.a < 0.951 ? 0.5 : 1.0);
@@ -185,8 +187,11 @@ vec4 image_color(vec2 at, vec2 across_picture, vec2 down_picture, uint pixel) {
     if (u_image_kind == 4) {
         return vec4(image.rgb, image.a < 0.25 ? 0.0 : image.a < 0.75 ? 0.5 : 1.0);
     }
+    float marked = (pixel & 0x8000u) != 0u ? 0.5 : 1.0;
     return vec4(image.rgb, image.a < 0.5 ? 0.0 : marked);
+#endif
 }
+#endif
 
 #if FILTER == 1 || FILTER == 2
 // Transparent texels lend no colour to their neighbours.
@@ -289,15 +294,16 @@ void main() {
         }
 #endif
         vec2 center = v_texcoord + (across_picture + down_picture) * (0.5 - u_scale / 64.0);
-        vec4 image = vec4(0.0);
-        if (u_image_kind != 0) {
-            image = image_color(center, across_picture, down_picture, pixel);
-            pixel = image.a == 0.0 ? 0u : image.a == 0.5 ? 0x8000u : 1u;
-        }
+#if IMAGES
+        vec4 image = image_color(center, across_picture, down_picture, pixel);
+        pixel = image.a == 0.0 ? 0u : image.a == 0.5 ? 0x8000u : 1u;
+        vec3 texture_color = image.rgb;
+#else
+        vec3 texture_color = color_of(pixel);
+#endif
         if (pixel == 0u) {
             discard;
         }
-        vec3 texture_color = color_of(pixel);
 #if FILTER == 2 || LOD
         bool flat_picture = flagged(26);
 #endif
@@ -315,9 +321,6 @@ void main() {
                 area_color(center, across_axis, along_axis, across, along, texture_color);
         }
 #endif
-        if (u_image_kind != 0) {
-            texture_color = image.rgb;
-        }
         // 128 leaves a texel as it is.
         color = flagged(23) ? texture_color : min(texture_color * color * (255.0 / 128.0), 1.0);
         bool bit = (pixel & 0x8000u) != 0u;
@@ -511,9 +514,10 @@ void main() {
 
 }  // namespace
 
-GLuint gl_make_draw_program(GlTextureFilter filter, bool level_of_detail) {
+GLuint gl_make_draw_program(GlTextureFilter filter, bool level_of_detail, GlImages images) {
     const std::string options = "#define FILTER " + std::to_string(filter) + "\n#define LOD " +
-                                std::to_string(level_of_detail) + "\n";
+                                std::to_string(level_of_detail) + "\n#define IMAGES " +
+                                std::to_string(images) + "\n";
     return gl_link_program(DRAW_VERTEX, DRAW_FRAGMENT, options.c_str());
 }
 

@@ -6,9 +6,13 @@
 // How texels become colours: the back end's texture filters.
 enum GlTextureFilter { FILTER_NEAREST, FILTER_BILINEAR, FILTER_STABLE, FILTER_EDGES };
 
-// A program of its own for each filter and for sampling by level of detail, so that no pixel pays
-// for what is off. 0 after a message when the driver refuses it.
-GLuint gl_make_draw_program(GlTextureFilter filter, bool level_of_detail);
+// Images that are shown in a texture's place: pictures, or entries of the palette in VRAM.
+enum GlImages { NO_IMAGES, IMAGES_OF_COLORS, IMAGES_OF_ENTRIES, IMAGE_KINDS };
+
+// A program of its own for each filter, for sampling by level of detail and for images, so that no
+// pixel pays for what is off. Images are smooth already. 0 after a message when the driver refuses
+// it.
+GLuint gl_make_draw_program(GlTextureFilter filter, bool level_of_detail, GlImages images);
 
 GLuint gl_make_upload_program();        // VRAM's pixels into the picture
 GLuint gl_make_copy_program();          // a part of the picture to another place

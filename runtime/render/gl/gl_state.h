@@ -22,7 +22,7 @@ struct GlCanvas {
 };
 
 struct GlPrograms {
-    GLuint draw, upload, copy, pack, mask_stencil;
+    GLuint upload, copy, pack, mask_stencil;
     GLuint surface_image;             // made when first needed
     GLuint present[SAMPLE_KINDS][2];  // with and without smooth chroma; made when first needed
 };
