@@ -19,6 +19,7 @@
 #include "frontend/menus/osd.h"
 #include "frontend/menus/savestate_menu.h"
 #include "frontend/picture/fps_readout.h"
+#include "frontend/picture/frame_picture.h"
 #include "frontend/picture/video_settings.h"
 #include "frontend/window.h"
 #include "gpu/presenter.h"
@@ -62,7 +63,7 @@ void toggle_fullscreen(uint32_t) {
 }
 
 void toggle_scanlines(uint32_t) {
-    if (!presenter().show_vram) {
+    if (!presenter().draws_scanlines) {
         host_osd_push("Scanlines need the OpenGL renderer", 1500);
         return;
     }
@@ -199,7 +200,7 @@ bool handle_common_event(const SDL_Event& event) {
             }
             return true;
         case SDL_EVENT_WINDOW_EXPOSED:  // what lay over the window took its picture away
-            presenter().forget();
+            forget_shown_picture();
             return true;
         default:
             return false;

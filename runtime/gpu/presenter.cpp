@@ -14,6 +14,7 @@ const Presenter NO_PRESENTER = {
     .set_swap_interval = [](int) {},
     .takes_screenshots = false,
     .makes_frames_between = false,
+    .draws_scanlines = false,
     .close = [] {},
 };
 

@@ -49,6 +49,7 @@ struct Presenter {
     void (*set_swap_interval)(int interval);  // 0 at once, 1 with the display, -1 adaptive
     bool takes_screenshots;                   // asked for by present_shot_request()
     bool makes_frames_between;                // shows pictures between the guest's where asked to
+    bool draws_scanlines;                     // where the player wants them
 
     void (*close)();  // before the window goes
 };

@@ -63,24 +63,6 @@ void show_beside_opengl(HostOutput& output) {
                  scale);
 }
 
-void show_software_picture(HostOutput& output) {
-    output.software_only = true;
-    output.dual_raster = false;
-    gl_renderer_set_cpu_auth_dual(0);
-    gr_set_backend(RENDERER_SOFTWARE);
-    gr_set_scale(1);
-    if (ensure_sw_sdl_present() != 0) {
-        std::fputs(
-            "tessarune: netplay SW GPU forced but present path failed (expect black/empty "
-            "window — will retry)\n",
-            stderr);
-        return;
-    }
-    set_presenter(SOFTWARE_PRESENTER);
-    latency_ring_set_backend("software");
-    std::fputs("tessarune: netplay software GPU (CPU-authoritative VRAM; sim scale 1)\n", stderr);
-}
-
 // The picture shows two players side by side, and one of them sits here.
 int split_half() {
     const int port = psx_netplay_local_port();
@@ -107,7 +89,11 @@ void psx_frontend_netplay_force_sw_gpu() {
     if (output.renderer == RENDERER_VULKAN && &presenter() != &SOFTWARE_PRESENTER) {
         presenter().close();
     }
-    show_software_picture(output);
+    std::fputs(change_to_software_picture()
+                   ? "tessarune: netplay software GPU (CPU-authoritative VRAM; sim scale 1)\n"
+                   : "tessarune: netplay SW GPU forced but present path failed (expect black/empty "
+                     "window — will retry)\n",
+               stderr);
 }
 
 int netplay_gl_dual_quality() {

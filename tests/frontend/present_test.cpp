@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "frontend/host_events.h"
 #include "frontend/host_output.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"
@@ -135,6 +136,12 @@ TEST_F(Present, ShowsBlackOnceWhenTheDisplayIsOff) {
     show_guest_picture();
     psx_video_telemetry_snapshot(&after);
     EXPECT_EQ(after.presents_ok, before.presents_ok + 1);
+    SDL_Event uncovered = {};
+    uncovered.type = SDL_EVENT_WINDOW_EXPOSED;
+    EXPECT_TRUE(handle_common_event(uncovered));
+    show_guest_picture();
+    psx_video_telemetry_snapshot(&after);
+    EXPECT_EQ(after.presents_ok, before.presents_ok + 2);
 }
 
 // What lies beside it in the texture is nothing of the picture's.

@@ -13,6 +13,7 @@
 #include "core/time/frame_count.h"
 #include "enhance/tile_columns.h"
 #include "enhance/widescreen.h"
+#include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
 #include "frontend/picture/software_present.h"
@@ -643,8 +644,11 @@ TEST_P(Hardware, TheGameGoesOnWhenTheDeviceIsLost) {
 
     vk_state.lost = true;
     vk_state.window = nullptr;  // nothing to start again on
+    g_host_output.internal_scale = 4;
     presenter().show_vram({0, 0, 320, 240});
     EXPECT_STREQ(presenter().name, SOFTWARE_PRESENTER.name);
+    EXPECT_EQ(software_output_scale(), gr_scale());
+    g_host_output = {};
     send({0x600000FF, xy(0, 0), xy(8, 8)});
     EXPECT_EQ(gr_vram_read(7, 7), 0x1F);
     EXPECT_EQ(gr_vram_read(15, 15), 0x1F);

@@ -20,7 +20,7 @@
 #include "frontend/host_services.h"
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/osd.h"
-#include "gpu/presenter.h"
+#include "frontend/picture/frame_picture.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_map.h"
 #include "input/gamepad_ports.h"
@@ -262,7 +262,7 @@ void serve_pause() {
         // Whoever may draw over the picture has it shown anew all the time.
         hw_take_back("menu");
         psx_host_overlay_set_draw_cb(open && attached->draw ? draw : nullptr, nullptr);
-        presenter().forget();
+        forget_shown_picture();
     }
     psx_host_set_ui_capture(open);
     if (wanted && !holds_pause) {

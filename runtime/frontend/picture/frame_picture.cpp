@@ -202,6 +202,11 @@ void show_paused_picture() {
     presenter().show_again();
 }
 
+void forget_shown_picture() {
+    shown.blank = false;
+    presenter().forget();
+}
+
 void reset_guest_picture() {
     shown.blank = shown.after_load = false;
     forget_smoothed_frame();

@@ -7,6 +7,9 @@ void show_guest_picture();
 // The last picture once more, with what lies over it, while the game stands still.
 void show_paused_picture();
 
+// The window has lost what it showed, or shows too much: the next picture counts, changed or not.
+void forget_shown_picture();
+
 // Begins anew: a dark display is shown once more.
 void reset_guest_picture();
 

@@ -16,6 +16,7 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
 #include "netplay/presentation.h"
+#include "render/gl/gl_settings.h"
 #include "settings/settings.h"
 #include "support/png.h"
 
@@ -186,13 +187,25 @@ bool open_sdl_renderer() {
 
 int ensure_sw_sdl_present() {
     if (!g_host_output.sdl_renderer && !open_sdl_renderer()) {
-        std::fprintf(stderr, "tessarune: netplay SW present: SDL_CreateRenderer failed: %s\n",
+        std::fprintf(stderr, "tessarune: software picture: SDL_CreateRenderer failed: %s\n",
                      SDL_GetError());
         return -1;
     }
     set_software_display_aspect();
     const int scale = software_output_scale();
     return ensure_sdl_present_texture(scale * 640, scale * 576);
+}
+
+bool change_to_software_picture() {
+    HostOutput& output = g_host_output;
+    output.software_only = true;
+    output.dual_raster = false;
+    gl_renderer_set_cpu_auth_dual(0);
+    gr_set_backend(RENDERER_SOFTWARE);
+    gr_set_scale(1);
+    set_presenter(SOFTWARE_PRESENTER);
+    latency_ring_set_backend(SOFTWARE_PRESENTER.name);
+    return ensure_sw_sdl_present() == 0;
 }
 
 void set_software_display_aspect() {
@@ -300,6 +313,7 @@ const Presenter SOFTWARE_PRESENTER = {
     .set_swap_interval = set_swap_interval,
     .takes_screenshots = true,
     .makes_frames_between = false,
+    .draws_scanlines = false,
     .close = close,
 };
 

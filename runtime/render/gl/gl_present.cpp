@@ -535,5 +535,6 @@ const Presenter GL_PRESENTER = {
     .set_swap_interval = [](int interval) { gl_renderer_set_swap_interval(interval); },
     .takes_screenshots = true,
     .makes_frames_between = true,
+    .draws_scanlines = true,
     .close = gl_renderer_shutdown,
 };

@@ -191,8 +191,7 @@ struct Overlays {
 void show(const Source& source, bool of_vram) {
     if (vk_state.lost) {
         if (!vk_renderer_revive()) {
-            gr_set_backend(RENDERER_SOFTWARE);
-            set_presenter(SOFTWARE_PRESENTER);
+            change_to_software_picture();
         }
         return;  // the next picture is shown again
     }
@@ -323,6 +322,7 @@ const Presenter VK_PRESENTER = {
     .set_swap_interval = vk_renderer_set_present_mode,
     .takes_screenshots = false,
     .makes_frames_between = false,
+    .draws_scanlines = false,
     .close = vk_renderer_shutdown,
 };
 
