@@ -156,9 +156,9 @@ void draw_direct_join(LauncherModel& m) {
         text_wrapped(
             g_th->text_dim,
             "Join a LAN/Direct IP lobby by IP (or pick a LAN row from the lobby list after "
-            "Refresh — hosts announce via UDP broadcast). The host must create with "
-            "LAN/Direct IP Only checked and keep the waiting room open. Use their LAN IP on "
-            "the same network, or their Public IP with UDP port-forwarded to the host PC. "
+            "Refresh — hosts announce via UDP broadcast). The host must create it under "
+            "LAN / Direct IP and keep the waiting room open. Use their LAN IP on the same network, "
+            "or their Public IP with UDP port-forwarded to the host PC. "
             "Online (Ruvo) lobbies: join from the server list instead.");
         gap(4);
         constexpr float PORT = 130;

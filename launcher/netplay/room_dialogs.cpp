@@ -162,10 +162,10 @@ constexpr FrameRow INPUT_DELAY = {
     "Manual Input Delay (frames)",
     "Off (default): at match start the host sets input delay from the highest peer latency in the "
     "lobby.\n\nOn: use the frame value to the right for every player.",
-    "Committed input delay D (send lead / buffer).\n\nWith rollback (Disable Rollback off), auto D "
-    "from max peer RTT:\n  0–50 ms → 4, 50–80 → 5, 80–120 → 7,\n  120–160 → 8, 160–200 → 9, 200+ → "
-    "10.\nForced TURN floors at 6 (lobby RTT underestimates the relay path).\n\nWith delay-sync "
-    "(Disable Rollback on), auto D covers one-way RTT at 60 Hz plus a 3-frame jitter pad:\n  D = "
+    "Committed input delay D (send lead / buffer).\n\nWith rollback, auto D from max peer RTT:\n  "
+    "0–50 ms → 4, 50–80 → 5, 80–120 → 7,\n  120–160 → 8, 160–200 → 9, 200+ → "
+    "10.\nForced TURN floors at 6 (lobby RTT underestimates the relay path).\n\nWith delay-sync, "
+    "auto D covers one-way RTT at 60 Hz plus a 3-frame jitter pad:\n  D = "
     "ceil(RTT_ms / 33.3) + 3  (min 3, max 20)\n\nToo low stalls when packets arrive late. Too high "
     "adds input lag for everyone.",
     2,
@@ -175,8 +175,7 @@ constexpr FrameRow PREDICTION = {
     "prediction",
     "Manual Input Prediction (frames)",
     "Rollback invent runway P. Off (default): host sets P from peer RTT at match start. On: use "
-    "the "
-    "frame value to the right.\n\nLocked when Disable Rollback is on (delay-sync).",
+    "the frame value to the right.\n\nLocked in matches without rollback (delay-sync).",
     "How far ahead of the remote tip a peer may invent hold-last inputs before stalling "
     "(phase_lock).\n\nTip: prediction should be 4 + delay.\n\nAuto (checkbox off): P = 4 + D "
     "(clamped 6..16).\nManual: keep the same relationship unless you are deliberately tuning.\n\n"

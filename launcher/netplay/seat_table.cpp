@@ -105,9 +105,10 @@ std::string card_help(const LobbySnapshot& room, const LobbySeat& seat, const Gu
         return fmt::format("{}'s launcher cannot bring a memory card (older build).", name);
     }
     if (!seat.memcard_present) {
-        return seat.is_local ? "No memory card enabled in your slot 1. Enable one on the dashboard "
-                               "to bring it to the match."
-                             : fmt::format("{} has no slot-1 memory card to bring.", name);
+        return seat.is_local
+                   ? "No memory card enabled in your slot 1. Enable one on the launcher's "
+                     "first page to bring it to the match."
+                   : fmt::format("{} has no slot-1 memory card to bring.", name);
     }
     return seat.is_local
                ? "Bring your memory card: your slot-1 card becomes slot 2 for everyone this match, "

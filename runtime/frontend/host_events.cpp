@@ -239,6 +239,7 @@ bool serve_host(void (*handle)(const SDL_Event& event)) {
     host_pause_service();
     if (!g_host_output.headless) {
         recover_lost_gamepads();
+        keep_settled_choices();
     }
     return any;
 }

@@ -32,7 +32,7 @@ struct WindowState {
     int mode = WINDOWED;
     Placement windowed;
     SDL_Window* of_launcher = nullptr;
-    int opened_width = 0, opened_height = 0;
+    int known_width = 0, known_height = 0;
 } state;
 
 Placement placement_of(SDL_Window* window) {
@@ -205,14 +205,18 @@ void psx_window_opened(SDL_Window* window) {
             SDL_SetWindowPosition(window, near_x, near_y);
         }
     }
-    state.opened_width = width;
-    state.opened_height = height;
+    state.known_width = width;
+    state.known_height = height;
 }
 
-bool psx_window_has_opened_size(SDL_Window* window) {
+void psx_window_size_is_known(SDL_Window* window) {
+    SDL_GetWindowSize(window, &state.known_width, &state.known_height);
+}
+
+bool psx_window_has_known_size(SDL_Window* window) {
     int width = 0, height = 0;
     SDL_GetWindowSize(window, &width, &height);
-    return width == state.opened_width && height == state.opened_height;
+    return width == state.known_width && height == state.known_height;
 }
 
 int psx_window_fullscreen_mode() {

@@ -24,10 +24,12 @@ void psx_window_leave_to_game(SDL_Window* window);
 // for other graphics than the flags name: it then closes.
 SDL_Window* psx_window_of_launcher(const char* title, int width, int height, uint64_t flags);
 
-// The game's window is there, in its first size: keeps it on the screen with its frame. Later tells
-// whether the player gave it another size.
+// The game's window is there, in its first size: keeps it on the screen with its frame.
 void psx_window_opened(SDL_Window* window);
-bool psx_window_has_opened_size(SDL_Window* window);
+
+// The settings know the size that the window was opened with, and what was written there since.
+void psx_window_size_is_known(SDL_Window* window);
+bool psx_window_has_known_size(SDL_Window* window);
 
 int psx_window_fullscreen_set(SDL_Window* window, int mode);  // 0, or -1 when it stays as it is
 int psx_window_fullscreen_mode(void);

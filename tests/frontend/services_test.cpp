@@ -1,12 +1,21 @@
 // What the frontend offers mods and menus.
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+#include <thread>
 
 #include "frontend/disc_tray.h"
+#include "frontend/host_output.h"
 #include "frontend/host_services.h"
+#include "frontend/menus/osd.h"
 #include "frontend/mod_settings.h"
+#include "frontend/picture/video_settings.h"
 #include "frontend/relaunch.h"
 #include "mods/mod_changes.h"
 #include "settings/settings.h"
+#include "settings/settings_files.h"
 
 namespace {
 
@@ -53,6 +62,24 @@ TEST(ModSettings, RefuseWhatMakesNoSense) {
     EXPECT_TRUE(psx_mod_set_disc_speed(2, 0));
     EXPECT_EQ(g_mod_changes.instant_rate, -1);
     mod_changes_reset();
+}
+
+// A program that is killed writes nothing any more.
+TEST(SessionChoices, AreWrittenWhileTheGameGoesOn) {
+    const std::string path = testing::TempDir() + "settings" + std::to_string(getpid()) + ".toml";
+    g_session_facts.settings_path = path;
+    for (const int volume : {35, g_settings.audio.volume}) {  // there and back
+        host_volume_set(volume);
+        const auto kept = [&] { return TessaruneV4::load_user_settings(path).audio.volume; };
+        const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+        while (kept() != volume && std::chrono::steady_clock::now() < limit) {
+            keep_settled_choices();
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+        EXPECT_EQ(kept(), volume);
+    }
+    g_session_facts.settings_path.clear();
+    std::filesystem::remove(path);
 }
 
 TEST(CommandLine, QuotesWhatWouldFallApart) {

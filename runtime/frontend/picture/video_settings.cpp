@@ -106,14 +106,14 @@ void change_settings_file(Change change) {
 }
 
 // Of a window with the game's shape that shows the picture as large as the player's does. 0 while
-// the window has the size that it was opened with, or fills the screen.
+// the window has a size that was not the player's choice or is kept already, or fills the screen.
 int window_width_by_hand() {
     SDL_Window* window = g_host_output.window;
     if (!window || psx_window_fullscreen_mode() != WINDOWED ||
         SDL_GetWindowFlags(window) & (SDL_WINDOW_MAXIMIZED | SDL_WINDOW_HIDDEN)) {
         return 0;
     }
-    if (psx_window_has_opened_size(window)) {
+    if (psx_window_has_known_size(window)) {
         return 0;
     }
     const AspectRatio& aspect = g_settings.video.aspect_ratio;
@@ -157,9 +157,10 @@ void keep_scanlines_choice(bool on) {
     change_settings_file([on](SettingsLayer& user) { user.video.scanlines = on; });
 }
 
-void keep_choices_of_session() {
+void keep_session_choices() {
+    static std::optional<int> kept_volume;
     const int volume = host_volume_get(), width = window_width_by_hand();
-    if (volume == g_settings.audio.volume && width == 0) {
+    if (volume == kept_volume.value_or(g_settings.audio.volume) && width == 0) {
         return;
     }
     change_settings_file([volume, width](SettingsLayer& user) {
@@ -168,6 +169,25 @@ void keep_choices_of_session() {
             user.video.window_width = width;
         }
     });
+    // Also where that failed: it was said, and need not be said every second.
+    kept_volume = volume;
+    if (width) {
+        psx_window_size_is_known(g_host_output.window);
+    }
+}
+
+void keep_settled_choices() {
+    constexpr uint64_t SETTLED_MS = 1000;
+    static struct {
+        int volume = host_volume_get(), window_width = 0;
+        uint64_t since = SDL_GetTicks();
+    } seen;
+    const int volume = host_volume_get(), width = window_width_by_hand();
+    if (volume != seen.volume || width != seen.window_width) {
+        seen = {volume, width, SDL_GetTicks()};
+    } else if (SDL_GetTicks() - seen.since >= SETTLED_MS) {
+        keep_session_choices();
+    }
 }
 
 uint32_t psx_host_video_live_changes(const PsxHostVideoSettings* current,

@@ -18,7 +18,11 @@ struct PsxVideoConfigTelemetry {
 // Writes what was chosen by key into settings.toml, so that it holds at the next start.
 void keep_fullscreen_choice();
 void keep_scanlines_choice(bool on);
-void keep_choices_of_session();  // at its end: the volume, and the size that the window was given
+
+// The volume and the size that the window was given: once a frame, to write them when they have
+// stayed for a second, and at the session's end.
+void keep_settled_choices();
+void keep_session_choices();
 
 PSX_C_BEGIN
 
