@@ -120,6 +120,7 @@ std::string key_label(int code) {
 
 void show_player(LauncherControls& controls, int player) {
     LauncherControls::Player& shown = controls.players[size_t(player - 1)];
+    shown.has_own_keys = player == 1 || psx_keybinds_are_own(player);
     for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
         const int action = int(ROWS[row]);
         shown.keys[row] = key_label(psx_keybinds_get_button(player, action));

@@ -22,6 +22,7 @@ struct LauncherControls {
     struct Player {
         std::string pad_name;
         std::array<std::string, GAMEPAD_ROWS> keys, second_keys, pad_buttons;
+        bool has_own_keys = false;  // with which a player without a gamepad plays, too
     };
 
     BrannicLauncherCSettings* settings = nullptr;

@@ -139,7 +139,7 @@ void draw_connection(const LauncherModel& m, int player) {
     const bool plugged = m.settings.player_source[player] != LAUNCHER_SOURCE_NONE;
     const bool without_pad = m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD &&
                              !player_pad_connected(m, player);
-    const bool keyboard = without_pad && player == 0;  // it plays beside player 1's gamepad
+    const bool keyboard = without_pad && m.controls.players[size_t(player)].has_own_keys;
     const bool missing = without_pad && !keyboard;
     const char* words = keyboard  ? "keyboard for now"
                         : missing ? "disconnected"

@@ -55,8 +55,7 @@ bool has_device(int port) {
 // The keyboard plays beside a gamepad, but player 2 wants keys of their own for that: those of
 // player 1 would drive both.
 bool has_keys(int port) {
-    return port == 0 || g_players[port].kind == INPUT_KEYBOARD ||
-           !psx_keybinds_are_shared(port + 1, 1);
+    return port == 0 || g_players[port].kind == INPUT_KEYBOARD || psx_keybinds_are_own(port + 1);
 }
 
 // ---- A mod may choose between an analog and a digital pad, by what the player uses ----

@@ -449,9 +449,12 @@ void psx_keybinds_reset_player(int player) {
     }
 }
 
-int psx_keybinds_are_shared(int player, int other) {
-    return is_player(player) && is_player(other) &&
-           s.bindings[size_t(player - 1)] == s.bindings[size_t(other - 1)];
+int psx_keybinds_are_own(int player) {
+    if (!is_player(player)) {
+        return 0;
+    }
+    const Bindings& bindings = s.bindings[size_t(player - 1)];
+    return bindings != Bindings{default_codes(), {}} && bindings != s.bindings[0];
 }
 
 // ---- For one session ----

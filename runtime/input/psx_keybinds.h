@@ -46,8 +46,8 @@ void psx_keybinds_assign(int player, int action, int slot, int code);
 
 void psx_keybinds_reset_player(int player);
 
-// Whether a player still has the keys of another one, as all have at first.
-int psx_keybinds_are_shared(int player, int other);
+// Whether somebody gave a player other keys than player 1's and those that all have at first.
+int psx_keybinds_are_own(int player);
 
 // ---- For one session ----
 

@@ -105,6 +105,17 @@ TEST_F(BindingsTest, KeysSurviveARoundTripWithEverythingAroundThem) {
     EXPECT_EQ(psx_keybinds_get_button(1, 5), SDL_SCANCODE_S);
 }
 
+TEST_F(BindingsTest, OnlyNewKeysOfPlayer2AreTheirOwn) {
+    load("");
+    EXPECT_FALSE(psx_keybinds_are_own(2));
+    load("[player1]\nstart = Space\nrs_right = Mouse1\n");
+    EXPECT_FALSE(psx_keybinds_are_own(2));
+    load("[player1]\ncross = C\n[player2]\ncross = C\n");
+    EXPECT_FALSE(psx_keybinds_are_own(2));
+    load("[player2]\ncross = C\n");
+    EXPECT_TRUE(psx_keybinds_are_own(2));
+}
+
 TEST_F(BindingsTest, AnUnreadableFileIsLeftAlone) {
     std::filesystem::create_directory(folder / "keybinds.ini");
     psx_keybinds_init((folder / "").c_str());
