@@ -315,24 +315,42 @@ bool is_window_of_ours(unsigned long number) {
     return found;
 }
 
+// What the server says of a window that has gone from the screen, or for good.
+struct GoneEvent {
+    int type;
+    unsigned long serial;
+    int sent;
+    void* display;
+    unsigned long told, window;
+};
+
+unsigned long destroyed_by_others = 0;
+
 // SDL says nothing of windows that somebody else has destroyed. Those that it destroyed itself are
 // forgotten by the time that the server tells.
 bool see_x_event(void*, XEvent* event) {
     constexpr int DESTROY_NOTIFY = 17;
-    struct {
-        int type;
-        unsigned long serial;
-        int sent;
-        void* display;
-        unsigned long told, window;
-    } destroyed;
+    GoneEvent destroyed;
     std::memcpy(&destroyed, event, sizeof destroyed);
     if (destroyed.type == DESTROY_NOTIFY && is_window_of_ours(destroyed.window)) {
+        destroyed_by_others = destroyed.window;
         SDL_Event quit = {};
         quit.type = SDL_EVENT_QUIT;
         SDL_PushEvent(&quit);
     }
     return true;
+}
+
+// SDL hides a window before it destroys it, and waits until the server has said so. Of one that is
+// gone already the server says nothing any more.
+void answer_for_server(void* display, unsigned long window) {
+    constexpr int UNMAP_NOTIFY = 18;
+    const GoneEvent gone = {UNMAP_NOTIFY, 0, 0, display, window, window};
+    long event[24] = {};  // as large as any
+    std::memcpy(event, &gone, sizeof gone);
+    if (void* put_back = dlsym(x_library(), "XPutBackEvent")) {
+        reinterpret_cast<int (*)(void* display, void* event)>(put_back)(display, event);
+    }
 }
 
 int outlive_error(void*, void*) {
@@ -365,8 +383,14 @@ void psx_outlive_x_errors() {
 
 // The server's answer must come before SDL ends: then nobody would outlive an error any more.
 void psx_destroy_window(SDL_Window* window) {
-    void* display = SDL_GetPointerProperty(SDL_GetWindowProperties(window),
-                                           SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
+    const SDL_PropertiesID properties = SDL_GetWindowProperties(window);
+    void* display =
+        SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
+    const auto number = static_cast<unsigned long>(
+        SDL_GetNumberProperty(properties, SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0));
+    if (display && number == destroyed_by_others) {
+        answer_for_server(display, number);
+    }
     SDL_DestroyWindow(window);
     if (void* sync = display ? dlsym(x_library(), "XSync") : nullptr) {
         reinterpret_cast<int (*)(void* display, int discard)>(sync)(display, 0);

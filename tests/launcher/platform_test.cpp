@@ -73,6 +73,24 @@ TEST_F(Platform, FollowsADesktopThatShowsEverythingLarger) {
     EXPECT_EQ(window_.logical_width, 1100);
 }
 
+TEST_F(Platform, ClosesAWindowThatAnotherProgramHasDestroyed) {
+    if (!std::getenv("DISPLAY") || std::system("command -v xdotool >/dev/null") != 0) {
+        GTEST_SKIP() << "there is no X server, or nobody who could destroy the window";
+    }
+    setenv("SDL_VIDEODRIVER", "x11", 1);
+    ASSERT_TRUE(open("1600x1200", 320, 240));
+    psx_outlive_x_errors();
+    const Sint64 number = SDL_GetNumberProperty(SDL_GetWindowProperties(window_.window),
+                                                SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0);
+    const std::string command = "xdotool windowclose " + std::to_string(number);
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    SDL_Event event = {};
+    while (event.type != SDL_EVENT_QUIT) {
+        SDL_WaitEventTimeout(&event, 1000);
+    }
+    launcher_platform_close(window_);
+}
+
 TEST_F(Platform, OnlyAGameForTheSameGraphicsGoesOnInTheWindow) {
     launcher_platform_set_quit_sdl(false);
     for (const SDL_WindowFlags flags : {SDL_WINDOW_OPENGL, SDL_WindowFlags(0)}) {
