@@ -31,6 +31,8 @@ SECTIONS {
     }
     .bss (NOLOAD) : {
         bss_start = .;
+        *(.bss.edge_packets)
+        edge_packets_end = .;
         *(.sbss .sbss.* .bss .bss.* COMMON)
         . = ALIGN(4);
         bss_end = .;

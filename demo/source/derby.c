@@ -160,14 +160,18 @@ static void begin_round_frame(int frames_left) {
     for (int i = 0; i < players; i++) {
         look_at_car(i, &camera);
         draw_yard(&camera, i * height, height);
-        draw_gauges(i, height);
     }
     begin_view(0, SCREEN_HEIGHT);
     if (players > 1) {
         ADD_PACKET(DEPTH_NEAR, GPU_RECTANGLE | GPU_RGB(30, 24, 30), GPU_XY(0, height - 1),
                    GPU_XY(SCREEN_WIDTH, 2));
     }
+    begin_edges();
+    for (int i = 0; i < players; i++) {
+        draw_gauges(i, i * height, height);
+    }
     draw_time(frames_left);
+    end_edges();
 }
 
 // START lets a second driver in at any time, and stops the game for those who drive.

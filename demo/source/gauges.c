@@ -27,21 +27,21 @@ static void draw_speedometer(const Car* car, int x, int y) {
     draw_picture(TEXTURE_DIAL, x - MIDDLE, y - MIDDLE, 0, 0, 56, 56, GPU_NEUTRAL);
 }
 
-void draw_gauges(int number, int height) {
+void draw_gauges(int number, int top, int height) {
     const Driver* driver = &drivers[number];
     const Car* car = &cars[number];
     const int kmh = distance(car->speed_x, car->speed_z) * TOP_SPEED_KMH / TOP_SPEED;
-    draw_number(RIGHT, TOP, car_colours[number], driver->score);
+    draw_number(RIGHT, top + TOP, car_colours[number], driver->score);
     if (driver->gain_frames) {
-        draw_number(RIGHT - 48, TOP + driver->gain_frames / 8, TEXT_CREAM, driver->gain);
+        draw_number(RIGHT - 48, top + TOP + driver->gain_frames / 8, TEXT_CREAM, driver->gain);
     }
     if (height == SCREEN_HEIGHT) {
         draw_number(RIGHT, TOP + 18, car_colours[!number], drivers[!number].score);
         draw_speedometer(car, 256, 176);
         draw_number(250, 218, TEXT_CREAM, kmh);
     } else {
-        draw_number(272, 100, TEXT_CREAM, kmh);
-        draw_text(276, 100, TEXT_CREAM, "KM/H");
+        draw_number(272, top + 100, TEXT_CREAM, kmh);
+        draw_text(276, top + 100, TEXT_CREAM, "KM/H");
     }
 }
 

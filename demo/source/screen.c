@@ -4,7 +4,7 @@
 #include "kernel_calls.h"
 #include "ports.h"
 
-enum { VIEWS = 3, PACKET_WORDS = 0x6000, RESERVE_WORDS = 0x1400 };
+enum { VIEWS = 3, PACKET_WORDS = 0x6000, RESERVE_WORDS = 0x1400, EDGE_WORDS = 0x400 };
 
 typedef struct Frame {
     uint32_t tables[VIEWS][DEPTHS];
@@ -14,6 +14,8 @@ typedef struct Frame {
 int frame_pictures = 1;
 
 static Frame frame;
+static __attribute__((section(".bss.edge_packets"))) uint32_t edge_packets[EDGE_WORDS];
+static uint32_t* next_edge_packet;
 static int buffer;  // that it is drawn into; the other one is shown meanwhile
 static int views;
 static int next_picture;
@@ -70,6 +72,7 @@ static void clear_table(uint32_t* table) {
 void begin_frame(void) {
     views = 0;
     next_packet = frame.packets;
+    next_edge_packet = edge_packets;
     FAST->last_packet = next_packet + PACKET_WORDS - RESERVE_WORDS;
 }
 
@@ -84,6 +87,20 @@ void begin_view(int top, int height) {
     ADD_PACKET(DEPTH_AREA, 0xE3000000 | top << 10,
                0xE4000000 | (top + height - 1) << 10 | (SCREEN_WIDTH - 1), 0xE5000000 | top << 11,
                GPU_MODE | 0x200);  // with dithering
+}
+
+static void change_memory(void) {
+    uint32_t* const other = next_edge_packet;
+    next_edge_packet = next_packet;
+    next_packet = other;
+}
+
+void begin_edges(void) {
+    change_memory();
+}
+
+void end_edges(void) {
+    change_memory();
 }
 
 static uint32_t* outer_table;
@@ -109,9 +126,8 @@ void end_group(void) {
 // The frame by which two runs are compared, and a number for everything that it draws.
 enum { COMPARED_FRAME = 600 };
 
-static uint32_t packet_sum(void) {
-    uint32_t sum = 0;
-    for (const uint32_t* word = frame.packets; word < next_packet; word++) {
+static uint32_t packet_sum(uint32_t sum, const uint32_t* word, const uint32_t* end) {
+    for (; word < end; word++) {
         sum = (sum << 1 | sum >> 31) + *word;
     }
     return sum;
@@ -137,7 +153,8 @@ __attribute__((section(".finish_frame"))) void finish_frame(void) {
     GP1 = 0x03000000;
     buffer = 1 - buffer;
     if (++frames_made == COMPARED_FRAME) {
-        print("demo: picture %08x\n", packet_sum());
+        const uint32_t edges = packet_sum(0, edge_packets, next_edge_packet);
+        print("demo: picture %08x\n", packet_sum(edges, frame.packets, next_packet));
         print("demo: frame %d\n", frames_made);
     }
 }

@@ -69,6 +69,12 @@ enum { GROUP_DEPTHS = 20 };
 void begin_group(int depth);
 void end_group(void);
 
+// Between these, packets lie in memory of their own, for pictures wider than the console's:
+// game.toml says where, and what is near the screen's left or right edge there goes to the
+// picture's.
+void begin_edges(void);
+void end_edges(void);
+
 void start_screen(void);
 void show_film_frames(void);  // 24 bits a pixel, both frame buffers black
 void upload(int x, int y, int width, int height, const void* pixels);  // to the GPU's memory

@@ -14,6 +14,7 @@
 #include "enhance/widescreen_state.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/ui_prepass.h"
 
 uint32_t g_wide_tags_used;
 
@@ -339,9 +340,7 @@ bool wide_finds_any_tag(uint32_t source) {
 }
 
 bool wide_is_left_hud(uint32_t source) {
-    const uint32_t address = source & 0x1FFFFFFF;
-    return widescreen.has_left_hud && source != GPU_NO_SOURCE &&
-           address >= widescreen.left_hud_low && address < widescreen.left_hud_high;
+    return psx_physical(source) - g_ui_packets < g_ui_packets_size;
 }
 
 // With a place for sprites in game.toml, only those go there that were tagged, or that nobody

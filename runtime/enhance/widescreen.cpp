@@ -279,8 +279,7 @@ void ws_forget_scenes() {
 }
 
 int gpu_ws_arranges_ui() {
-    return s.auto_ui_squash && (s.squashes() || ws_nw_configured_offset() > 0) &&
-           !gpu_ws_present_native_43();
+    return s.auto_ui_squash && s.squashes() && !gpu_ws_present_native_43();
 }
 
 int gpu_ws_ui_stays_in_place() {
@@ -448,8 +447,8 @@ void psx_mod_set_retained_scene_predicate(int (*predicate)()) {
 // What is moved for how it looks, or where it lies.
 static void judge_by(bool& look, int on) {
     look = on != 0;
-    g_wide_judges_polygons = s.backdrop || s.flat_backdrop || s.phase_backdrop ||
-                             s.textured_edges || s.hud_corners || s.has_left_hud;
+    g_wide_judges_polygons =
+        s.backdrop || s.flat_backdrop || s.phase_backdrop || s.textured_edges || s.hud_corners;
 }
 
 void gpu_ws_set_nw_backdrop(int on) {
@@ -472,9 +471,8 @@ void gpu_ws_set_nw_hud_tag_rects(int on) {
     s.hud_tag_rects = on != 0;
 }
 void gpu_ws_set_nw_left_hud_packet_range(uint32_t low, uint32_t high) {
-    s.left_hud_low = psx_physical(low);
-    s.left_hud_high = psx_physical(high);
-    judge_by(s.has_left_hud, s.left_hud_low < s.left_hud_high);
+    g_ui_packets = psx_physical(low);
+    g_ui_packets_size = std::max(psx_physical(high), g_ui_packets) - g_ui_packets;
 }
 void gpu_ws_set_adaptive_backdrop_preload(int on) {
     g_mod_changes.adaptive_backdrop_preload = on != 0;

@@ -139,7 +139,7 @@ static inline void ws_note_polygon(int left, int right) {
 // must not show the scene before.
 void ws_clear_reveal(void);
 
-int gpu_ws_arranges_ui(void);  // the interface's parts are looked for and moved
+int gpu_ws_arranges_ui(void);  // the interface's parts are looked for and squeezed
 int gpu_ws_ui_stays_in_place(void);
 int gpu_ws_ui_may_be_dense(void);        // many parts in front are a menu's
 int gpu_ws_ui_serves_two_players(void);  // side by side

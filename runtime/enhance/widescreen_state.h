@@ -56,8 +56,6 @@ struct WidescreenState {
 
     bool backdrop = false, flat_backdrop = false, phase_backdrop = false;
     bool textured_edges = false, hud_corners = false, hud_tag_rects = false;
-    bool has_left_hud = false;
-    uint32_t left_hud_low = 0, left_hud_high = 0;
 
     // What the GTE and the GPU have noticed.
     uint64_t counted_frame = FrameStreak::NEVER;

@@ -56,8 +56,11 @@ const DmaListOps gpu_ll_ops = {
                                          : psx_read_word(address);
         },
     .begin_node =
-        [](void*, uint32_t, uint32_t words) {
+        [](void*, uint32_t node, uint32_t words) {
             gp0_ot_rank += words == 0;
+            if (PSX_UNLIKELY(g_ui_parts_known)) {
+                gpu_ws_validate_linked_list_node(node, words);
+            }
             return 1;
         },
     .emit_word =
@@ -86,9 +89,8 @@ const DmaListOps gpu_ll_ops = {
         },
 };
 
-// The GPU owns the bus while it reads an ordering table: the CPU stands still. `cycles`: how long
-// that takes, where it is known; else 0.
-void hold_cpu(uint32_t cycles) {
+// The GPU owns the bus while it reads an ordering table: the CPU stands still.
+void hold_cpu() {
     if (psx_in_device_service || g_ls_replay_active || g_psx_guest_time_frozen) {
         return;
     }
@@ -97,7 +99,7 @@ void hold_cpu(uint32_t cycles) {
                          .store_pc = g_debug_last_store_pc,
                          .madr = g_dma.channels[DMA_GPU].madr,
                          .in_exception = uint8_t(psx_get_in_exception())};
-    s_hold = {true, psx_cycle_count + cycles, g_vblank_raise_count};
+    s_hold = {true, psx_cycle_count, g_vblank_raise_count};
     while (dma_list_runs()) {
         const uint32_t steps = g_dma.walk.steps;
         ++hold.iterations;
@@ -149,7 +151,7 @@ void dma_start_list() {
     }
     const uint32_t first = psx_mod_gpu_dma_resolve_address(g_dma.channels[DMA_GPU].madr);
     gpu_ws_begin_linked_list();
-    const uint32_t cycles = gpu_ws_prepass_linked_list(first);
+    gpu_ws_prepass_linked_list(first);
     dma_gpu_ll_start(&g_dma.walk, first, MAX_LIST_NODES);
     gpu_timeline_note(GPU_TIMELINE_LIST_START, first, 0);
     event_ring_record_aux(EVENT_DMA_SCHED, DMA_GPU, g_dma.channels[DMA_GPU].chcr);
@@ -157,7 +159,7 @@ void dma_start_list() {
         dma_advance_list(UINT32_MAX);
     }
     if (g_dma.walk.active) {
-        hold_cpu(cycles);
+        hold_cpu();
     }
 }
 

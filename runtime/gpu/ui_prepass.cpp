@@ -1,7 +1,6 @@
 #include "gpu/ui_prepass.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <numeric>
@@ -16,25 +15,36 @@
 #include "gpu/gpu_registers.h"
 #include "support/bytes.h"
 
+int g_ui_parts_known;
 uint16_t g_ui_part_places[UI_PART_PLACES];
+uint32_t g_ui_packets, g_ui_packets_size;
 
 namespace {
 
 constexpr uint32_t MOST_NODES = 8192, LONGEST_NODE = 255, END = 0xFFFFFF;
-constexpr size_t MOST_ITEMS = UI_PART_PLACES / 2;
+constexpr size_t MOST_ITEMS = UI_PART_PLACES / 2, MOST_LEFT_OUT = 8;
 
-struct Item {
-    uint32_t key;    // of the command's guest address
-    uint32_t style;  // alike for neighbours in a line of text
-    PixelRect box;   // from the screen's left edge; x1 and y1 exclusive
-    int rank;        // of its layer; higher is further in front
-    bool is_rectangle, is_upright, is_panel, is_sprite;
+struct Item : UiItem {
+    PixelRect box;  // the same place; x1 and y1 exclusive
+    bool is_rectangle, is_upright, is_panel;
     bool in_whole_width;  // its drawing area spans the screen
     bool kept;
     int words;
     uint64_t hash;
-    UiPart part;
 };
+
+struct Node {
+    uint32_t address, header;
+    uint64_t hash;
+};
+
+struct {
+    std::vector<Item> items;
+    std::vector<Node> nodes;
+    size_t next_node = 0;  // that DMA comes to, unless the list has changed
+    std::vector<UiItem> left_out;
+    UiPrepassStats stats = {.front = -1};
+} prepass;
 
 // Which item a command is: each has its number, from 1 on, at the first free place from its address
 // on. Nearly all commands are none, and find their place empty.
@@ -51,31 +61,33 @@ void add_to_places(uint32_t key, size_t item) {
     g_ui_part_places[place] = uint16_t(item + 1);
 }
 
-const Item* find_item(const std::vector<Item>& items, uint32_t key) {
+const Item* find_item(uint32_t key) {
     for (size_t place = first_place(key); g_ui_part_places[place];
          place = (place + 1) % UI_PART_PLACES) {
-        if (const Item& item = items[g_ui_part_places[place] - 1u]; item.key == key) {
+        if (const Item& item = prepass.items[g_ui_part_places[place] - 1u]; item.source == key) {
             return &item;
         }
     }
     return nullptr;
 }
 
-struct {
-    std::vector<Item> items;
-    UiPrepassStats stats;
-} prepass;
-
 void forget_items() {
+    if (g_ui_parts_known) {
+        std::fill(std::begin(g_ui_part_places), std::end(g_ui_part_places), uint16_t(0));
+    }
     prepass.items.clear();
-    std::fill(std::begin(g_ui_part_places), std::end(g_ui_part_places), uint16_t(0));
+    prepass.nodes.clear();
+    g_ui_parts_known = 0;
 }
 
-int width_of(const PixelRect& box) {
-    return box.x1 - box.x0;
-}
-int height_of(const PixelRect& box) {
-    return box.y1 - box.y0;
+// The game writes another list already.
+void give_up(int reason, uint32_t address) {
+    UiPrepassStats& s = prepass.stats;
+    ++s.stale;
+    ++s.stale_because[reason];
+    s.stale_address = psx_gpu_packet_key(address);
+    s.front = -1;
+    forget_items();
 }
 
 // ---- The list -----------------------------------------------------------------------------------
@@ -84,187 +96,120 @@ struct Screen {
     int x, width, height;  // x is that of one player's half, where it is shown alone
 };
 
-bool fills_too_much(const PixelRect& box, const Screen& screen) {
+bool is_too_large(const PixelRect& box, const Screen& screen) {
     const int border = screen.width / 64;
     return (box.x0 <= border && box.x1 >= screen.width - border) ||
-           (width_of(box) > screen.width / 2 && height_of(box) > screen.height / 4);
+           (box.x1 - box.x0 > screen.width / 2 && box.y1 - box.y0 > screen.height / 4);
 }
 
-bool shows_flat_picture(const DrawCommand& command) {
-    const DrawVertex(&v)[4] = command.vertices;
-    return command.corners == 4 && command.has(DRAW_TEXTURED) && !command.has(DRAW_SHADED) &&
-           v[0].u == v[2].u && v[1].u == v[3].u && v[0].v == v[1].v && v[2].v == v[3].v;
-}
-
-struct Node {
-    uint32_t address;
-    uint8_t length;  // never 0
-    bool in_whole_width;
-    int rank;
-};
-
-struct NodeList {
-    Node nodes[MOST_NODES];
-    uint32_t count = 0;
-    uint32_t cycles = 0;  // that DMA takes for all, with the empty ones
-};
-
-uint32_t style_of(const DrawCommand& command, const uint32_t* words, const PixelRect& box) {
-    const bool rectangle = command.shape == DRAW_RECTANGLE;
+uint32_t style_of(const DrawCommand& command, const uint32_t* words, int count,
+                  const PixelRect& box) {
+    const bool rectangle = command.shape == DRAW_RECTANGLE, textured = command.has(DRAW_TEXTURED);
     uint32_t style = uint32_t(std::max((box.y0 + box.y1) / 2, 0)) / 3 & ~7u;
-    if (command.has(DRAW_TEXTURED)) {
-        style ^= (words[2] >> 16) * 0x9E3779B1 ^ (rectangle ? 0 : uint32_t(command.texpage) << 11);
+    if (count > 2 && (rectangle || textured)) {  // a palette, or a height
+        style ^= (words[2] >> 16) * 0x9E3779B1;
     }
-    return style ^ (rectangle ? 2 : 1);
+    if (textured && !rectangle) {
+        style ^= uint32_t(command.texpage) << 11;
+    }
+    style ^= rectangle ? 2 : 1;
+    return style ? style : 1;
 }
 
-void collect(uint32_t address, const uint32_t* words, int count, const Node& node,
+struct Place {
+    int rank;
+    bool in_whole_width;
+};
+
+void collect(uint32_t address, const uint32_t* words, int count, const Place& place,
              const Screen& screen) {
+    UiPrepassStats& s = prepass.stats;
     DrawCommand command;
     const bool wide_x = g_bg2d_has_views && bg2d_has_far_x(address, words, count);
-    if (prepass.items.size() >= MOST_ITEMS ||
-        !draw_decode(words, {.texpage = 0, .source = address, .wide_x = wide_x}, command) ||
+    if (!draw_decode(words, {.texpage = 0, .source = address, .wide_x = wide_x}, command) ||
         command.shape == DRAW_LINE) {
+        ++s.other_commands;
         return;
     }
     const bool rectangle = command.shape == DRAW_RECTANGLE;
     const PixelRect& bounds = command.bounds;
     const PixelRect box = {bounds.x0 - screen.x, bounds.y0, bounds.x1 - screen.x + rectangle,
                            bounds.y1 + rectangle};
-    if (width_of(box) <= 0 || height_of(box) <= 0 || fills_too_much(box, screen)) {
-        return;
-    }
     const bool upright = rectangle || command.fills_its_box();
-    if (upright) {
-        prepass.stats.front = std::max(prepass.stats.front, node.rank);
+    s.slanted += !upright && command.corners == 4;
+    if (rectangle && (box.x0 == box.x1 || box.y0 == box.y1)) {
+        ++s.degenerate;
+    } else if (is_too_large(box, screen)) {
+        ++s.too_large;
+    } else if (prepass.items.size() >= MOST_ITEMS) {
+        ++s.over_limit;
+    } else {
+        Item& item = prepass.items.emplace_back();
+        item.x = box.x0;
+        item.y = box.y0;
+        item.width = box.x1 - box.x0;
+        item.height = box.y1 - box.y0;
+        item.source = psx_gpu_packet_key(address);
+        item.style = style_of(command, words, count, box);
+        item.rank = place.rank;
+        item.opcode = command.opcode;
+        item.box = box;
+        item.is_rectangle = rectangle;
+        item.is_upright = upright;
+        item.is_panel = (command.opcode & 0xFC) == 0x60 || (command.opcode & 0xEC) == 0x28;
+        item.in_whole_width = place.in_whole_width;
+        item.words = count;
+        item.hash = draw_hash_words(words, count);
     }
-    const bool variable_rectangle = (command.opcode & 0xFC) == 0x60;
-    prepass.items.push_back({.key = psx_gpu_packet_key(address),
-                             .style = style_of(command, words, box),
-                             .box = box,
-                             .rank = node.rank,
-                             .is_rectangle = rectangle,
-                             .is_upright = upright,
-                             .is_panel = variable_rectangle || (command.opcode & 0xEC) == 0x28,
-                             .is_sprite = rectangle || (upright && shows_flat_picture(command)),
-                             .in_whole_width = node.in_whole_width,
-                             .kept = false,
-                             .words = count,
-                             .hash = draw_hash_words(words, count),
-                             .part = {}});
 }
-
-// The interface lies in front, at the list's end. What is drawn this many layers behind a piece of
-// the world has nothing to do with it.
-constexpr int LAYERS_LOOKED_AT = 16;
 
 uint32_t word_at(uint32_t address) {
     return address < g_psx_ram_size ? load_le<uint32_t>(g_psx_ram + address)
                                     : psx_read_word(address);
 }
 
-// Those that hold something. False when the list has no end.
-bool read_nodes(uint32_t address, NodeList& nodes) {
-    const uint32_t ram_size = g_psx_ram_size;
-    uint32_t words = 0, header = word_at(address);
-    int rank = -1;
-    Node* node = nodes.nodes;
-    for (uint32_t read = 1; read <= MOST_NODES; ++read) {
-        const uint32_t next = header & END;
-        if (const uint32_t length = header >> 24) {
-            *node++ = {address, uint8_t(length), false, rank};
-            words += length;
-        } else {
-            ++rank;
+void read_words(uint32_t node, uint32_t count, uint32_t (&words)[LONGEST_NODE]) {
+    const uint32_t first = node + 4;
+    if (first + 4 * count <= g_psx_ram_size) {
+        std::memcpy(words, g_psx_ram + first, 4 * size_t(count));
+        return;
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+        words[i] = word_at(psx_mod_gpu_dma_resolve_address(first + 4 * i));
+    }
+}
+
+// False when the list has no end.
+bool read_list(uint32_t address, const Screen& screen) {
+    int left = int(gpu.draw_area_left), right = int(gpu.draw_area_right), rank = -1;
+    while (prepass.nodes.size() < MOST_NODES) {
+        const uint32_t header = word_at(address), length = header >> 24;
+        uint32_t words[LONGEST_NODE];
+        read_words(address, length, words);
+        prepass.nodes.push_back({address, header, draw_hash_words(words, int(length))});
+        rank += length == 0;
+        for (uint32_t at = 0; at < length;) {
+            const uint32_t opcode = words[at] >> 24;
+            const int count = gpu_gp0_command_word_count(opcode);
+            if (count < 1 || opcode >> 5 == 5 || at + uint32_t(count) > length) {
+                break;
+            }
+            left = opcode == 0xE3 ? int(words[at] & 0x3FF) : left;
+            right = opcode == 0xE4 ? int(words[at] & 0x3FF) : right;
+            if (rank >= 0 && opcode >= 0x20 && opcode < 0x80) {
+                prepass.stats.front = rank;
+                collect(address + 4 + 4 * at, words + at, count,
+                        {rank, right - left + 1 >= screen.width}, screen);
+            }
+            at += uint32_t(count);
         }
-        if (next < ram_size) [[likely]] {
-            address = next & ~3u;
-            header = load_le<uint32_t>(g_psx_ram + address);
-        } else if (next == END) {
-            nodes.count = uint32_t(node - nodes.nodes);
-            nodes.cycles = read + words;
-            prepass.stats.nodes = read;
+        if ((header & END) == END) {
             return true;
-        } else {
-            address = psx_mod_gpu_dma_resolve_address(next);
-            header = word_at(address);
         }
+        address = psx_mod_gpu_dma_resolve_address(header & END);
     }
+    ++prepass.stats.over_limit;
     return false;
-}
-
-// Calls visit(address, words, count).
-template <typename Visit>
-void for_each_command(const Node& node, Visit&& visit) {
-    uint32_t words[LONGEST_NODE];
-    const uint32_t first = node.address + 4;
-    if (first + 4 * node.length <= g_psx_ram_size) {
-        std::memcpy(words, g_psx_ram + first, 4 * size_t(node.length));
-    } else {
-        for (uint32_t i = 0; i < node.length; ++i) {
-            words[i] = word_at(psx_mod_gpu_dma_resolve_address(first + 4 * i));
-        }
-    }
-    for (uint32_t at = 0; at < node.length;) {
-        const uint32_t opcode = words[at] >> 24;
-        const int count = gpu_gp0_command_word_count(opcode);
-        if (count < 1 || opcode >> 5 == 5 || at + uint32_t(count) > node.length) {
-            return;
-        }
-        visit(first + 4 * at, words + at, count);
-        at += uint32_t(count);
-    }
-}
-
-// Where two players share the screen, an area may be that of one of them.
-void note_draw_areas(NodeList& nodes, const Screen& screen) {
-    int left = int(gpu.draw_area_left), right = int(gpu.draw_area_right);
-    for (uint32_t i = 0; i < nodes.count; ++i) {
-        for_each_command(nodes.nodes[i], [&](uint32_t, const uint32_t* words, int) {
-            const uint32_t opcode = words[0] >> 24;
-            left = opcode == 0xE3 ? int(words[0] & 0x3FF) : left;
-            right = opcode == 0xE4 ? int(words[0] & 0x3FF) : right;
-        });
-        nodes.nodes[i].in_whole_width = right - left + 1 >= screen.width;
-    }
-}
-
-bool is_enclosed(const Item& item);
-
-// From the front backwards, until only the world can follow.
-void collect_front(const NodeList& nodes, const Screen& screen) {
-    std::vector<Item>& items = prepass.items;
-    size_t asked = 0;  // items of which it is known that they are no piece of the world
-    for (size_t i = nodes.count; i > 0 && nodes.nodes[i - 1].rank >= 0; --i) {
-        const Node& node = nodes.nodes[i - 1];
-        while (asked < items.size() && node.rank < items[asked].rank - LAYERS_LOOKED_AT) {
-            if (!items[asked].is_upright && !is_enclosed(items[asked])) {
-                return;
-            }
-            ++asked;
-        }
-        const size_t first = items.size();
-        for_each_command(node, [&](uint32_t address, const uint32_t* words, int count) {
-            if (const uint32_t opcode = words[0] >> 24; opcode >= 0x20 && opcode < 0x80) {
-                collect(address, words, count, node, screen);
-            }
-        });
-        std::reverse(items.begin() + ptrdiff_t(first), items.end());
-    }
-}
-
-// Returns the cycles of its walk; 0: it has no end.
-uint32_t read_list(uint32_t first, const Screen& screen) {
-    static NodeList nodes;
-    if (!read_nodes(first, nodes)) {
-        return 0;
-    }
-    if (gpu_ws_ui_serves_two_players()) {
-        note_draw_areas(nodes, screen);
-    }
-    collect_front(nodes, screen);
-    std::reverse(prepass.items.begin(), prepass.items.end());
-    return nodes.cycles;
 }
 
 // ---- What belongs to the interface --------------------------------------------------------------
@@ -281,53 +226,28 @@ int gap(int a0, int a1, int b0, int b1) {
     return std::max({b0 - a1, a0 - b1, 0});
 }
 
+void unite(PixelRect& box, const PixelRect& with) {
+    box = {std::min(box.x0, with.x0), std::min(box.y0, with.y0), std::max(box.x1, with.x1),
+           std::max(box.y1, with.y1)};
+}
+constexpr PixelRect NOTHING = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+
 // A panel behind something that is kept, or a small thing that touches it.
 bool backs(const Item& item, const Item& front, const Screen& screen) {
     const PixelRect &a = item.box, &b = front.box;
     if (item.is_panel && contains(a, b)) {
         return true;
     }
-    const bool small = width_of(a) <= screen.width / 4 && height_of(a) <= screen.height / 4;
+    const bool small = item.width <= screen.width / 4 && item.height <= screen.height / 4;
     return small && overlap(a.x0, a.x1, b.x0, b.x1) && gap(a.y0, a.y1, b.y0, b.y1) <= 4;
 }
 
-// Whether a polygon lies in front of panels that together enclose it: a needle on its dial.
-bool is_enclosed(const Item& item) {
-    PixelRect around = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
-    for (const Item& panel : prepass.items) {
-        const PixelRect &a = item.box, &b = panel.box;
-        if (panel.is_upright && panel.rank <= item.rank && overlap(a.x0, a.x1, b.x0, b.x1) &&
-            overlap(a.y0, a.y1, b.y0, b.y1) && (panel.is_sprite || panel.rank == item.rank)) {
-            around = {std::min(around.x0, b.x0), std::min(around.y0, b.y0),
-                      std::max(around.x1, b.x1), std::max(around.y1, b.y1)};
-        }
-    }
-    return contains(around, item.box);
-}
-
-// The layer up to which only the interface was drawn: the first one with polygons of the world.
-int last_layer_of_interface() {
-    std::vector<const Item*> polygons;
-    for (const Item& item : prepass.items) {
-        if (!item.is_upright) {
-            polygons.push_back(&item);
-        }
-    }
-    std::sort(polygons.begin(), polygons.end(),
-              [](const Item* a, const Item* b) { return a->rank > b->rank; });
-    const auto world = std::find_if(polygons.begin(), polygons.end(),
-                                    [](const Item* item) { return !is_enclosed(*item); });
-    return world == polygons.end() ? -1 : (*world)->rank;
-}
-
-void keep_interface(const Screen& screen) {
+// The layer right behind the one in front may hold what its parts stand on.
+void keep_panels(const Screen& screen) {
     std::vector<Item>& items = prepass.items;
-    const int front = prepass.stats.front, last = last_layer_of_interface();
     int second = -1;
-    for (Item& item : items) {
-        const bool in_front = item.rank > last || (item.is_rectangle && item.rank == last);
-        item.kept = in_front && (item.is_sprite || !item.is_upright || item.rank == front);
-        if (item.is_upright && item.rank < front) {
+    for (const Item& item : items) {
+        if (item.is_upright && item.rank < prepass.stats.front) {
             second = std::max(second, item.rank);
         }
     }
@@ -341,7 +261,41 @@ void keep_interface(const Screen& screen) {
         for (Item& item : items) {
             if (!item.kept && item.is_upright && item.rank == second && is_backed(item)) {
                 item.kept = more = true;
+                ++prepass.stats.panels;
             }
+        }
+    }
+}
+
+// Whether upright parts together enclose it: a needle on its dial.
+bool is_enclosed(const Item& item) {
+    PixelRect around = NOTHING;
+    for (const Item& part : prepass.items) {
+        const PixelRect &a = item.box, &b = part.box;
+        if (part.kept && part.is_upright && overlap(a.x0, a.x1, b.x0, b.x1) &&
+            overlap(a.y0, a.y1, b.y0, b.y1)) {
+            unite(around, b);
+        }
+    }
+    return contains(around, item.box);
+}
+
+void keep_interface(const Screen& screen) {
+    std::vector<Item>& items = prepass.items;
+    UiPrepassStats& s = prepass.stats;
+    for (Item& item : items) {
+        item.kept = item.is_upright && item.rank == s.front;
+    }
+    keep_panels(screen);
+    for (Item& item : items) {
+        if (!item.is_upright && item.rank == s.front && is_enclosed(item)) {
+            item.kept = true;
+            ++s.enclosed;
+        }
+    }
+    for (const Item& item : items) {
+        if (!item.kept && s.left_out++ < MOST_LEFT_OUT) {
+            prepass.left_out.push_back(item);
         }
     }
     std::erase_if(items, [](const Item& item) { return !item.kept; });
@@ -386,19 +340,14 @@ std::vector<uint32_t> find_groups() {
 }
 
 struct Group {
-    PixelRect box = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+    PixelRect box = NOTHING;
     bool in_whole_width = true;
 
-    void add(const Item& item) {
-        box = {std::min(box.x0, item.box.x0), std::min(box.y0, item.box.y0),
-               std::max(box.x1, item.box.x1), std::max(box.y1, item.box.y1)};
-        in_whole_width &= item.in_whole_width;
-    }
     // Something small on the line between two players' halves.
     bool is_shared(const Screen& screen) const {
         const int middle = screen.width / 2;
-        return in_whole_width && box.x0 < middle && box.x1 > middle && width_of(box) <= middle &&
-               height_of(box) <= screen.height / 4;
+        return in_whole_width && box.x0 < middle && box.x1 > middle && box.x1 - box.x0 <= middle &&
+               box.y1 - box.y0 <= screen.height / 4;
     }
 };
 
@@ -407,77 +356,102 @@ void form_groups(const Screen& screen) {
     const std::vector<uint32_t> numbers = find_groups();
     std::vector<Group> groups(items.size());
     for (size_t i = 0; i < items.size(); ++i) {
-        groups[numbers[i]].add(items[i]);
+        Group& group = groups[numbers[i]];
+        unite(group.box, items[i].box);
+        group.in_whole_width &= items[i].in_whole_width;
     }
-    const bool in_place = gpu_ws_ui_stays_in_place() && !prepass.stats.dense;
+    const bool dense = prepass.stats.dense != 0, in_place = gpu_ws_ui_stays_in_place() && !dense;
     const bool two_players = gpu_ws_ui_serves_two_players();
     for (size_t i = 0; i < items.size(); ++i) {
         const Group& group = groups[numbers[i]];
         const PixelRect& box = group.box;
         const int third = 3 * (box.x0 + box.x1);  // six times its centre
         const bool shared = two_players && group.is_shared(screen);
-        const bool in_middle = in_place || prepass.stats.dense || shared;
-        const int side = in_middle                  ? 0
-                         : third < 2 * screen.width ? -1
-                         : third > 4 * screen.width ? 1
-                                                    : 0;
+        const int side = in_place || dense || shared ? 0
+                         : third < 2 * screen.width  ? -1
+                         : third > 4 * screen.width  ? 1
+                                                     : 0;
         const int anchor =
-            in_place && !shared ? (box.x0 + box.x1) / 2 : (side + 1) * screen.width / 2;
+            in_place && !shared ? box.x0 + (box.x1 - box.x0) / 2 : (side + 1) * screen.width / 2;
         const bool above = box.y0 + box.y1 < screen.height;
         items[i].part = {.anchor_x = screen.x + anchor,
                          .anchor_y = above ? box.y0 : box.y1,
                          .side = side,
                          .group = numbers[i],
                          .shared = shared};
-        prepass.stats.groups += numbers[i] == i;
     }
 }
 
 }  // namespace
 
-uint32_t gpu_ws_prepass_linked_list(uint32_t list_address) {
+void gpu_ws_prepass_linked_list(uint32_t list_address) {
     constexpr size_t DENSE = 32;
     gpu_ws_forget_ui_parts();
     if (!gpu_ws_arranges_ui()) {
-        return 0;
+        return;
     }
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
     const Screen screen = {ws_disp_x(), ws_disp_w(), display.height > 0 ? display.height : 240};
-    const uint32_t cycles = read_list(list_address, screen);
-    if (cycles == 0 || prepass.stats.front < 0) {
+    if (!read_list(list_address, screen)) {
         forget_items();
-        return cycles;
+        return;
     }
-    prepass.stats.items = uint32_t(prepass.items.size());
     keep_interface(screen);
-    prepass.stats.kept = uint32_t(prepass.items.size());
+    prepass.stats.parts = uint32_t(prepass.items.size());
     prepass.stats.dense = prepass.items.size() >= DENSE && gpu_ws_ui_may_be_dense();
     form_groups(screen);
     for (size_t i = 0; i < prepass.items.size(); ++i) {
-        add_to_places(prepass.items[i].key, i);
+        add_to_places(prepass.items[i].source, i);
     }
-    return cycles;
+    g_ui_parts_known = !prepass.items.empty();
 }
 
 void gpu_ws_forget_ui_parts() {
-    if (!prepass.items.empty()) {
-        forget_items();
+    forget_items();
+    prepass.left_out.clear();
+    prepass.next_node = 0;
+    UiPrepassStats& s = prepass.stats;
+    s.front = -1;
+    s.dense = 0;
+    s.parts = s.left_out = s.other_commands = s.degenerate = s.too_large = 0;
+    s.slanted = s.panels = s.enclosed = 0;
+}
+
+void gpu_ws_validate_linked_list_node(uint32_t node, uint32_t words) {
+    // The next one, unless DMA goes on where a saved state left it.
+    const std::vector<Node>& nodes = prepass.nodes;
+    size_t& next = prepass.next_node;
+    while (next < nodes.size() && nodes[next].address != node) {
+        ++next;
     }
-    const UiPrepassStats& old = prepass.stats;
-    prepass.stats = {.front = -1, .changed = old.changed, .found = old.found, .moved = old.moved};
+    if (next == nodes.size()) {
+        give_up(UI_STALE_NO_NODE, node);
+        return;
+    }
+    const Node& known = nodes[next++];
+    if (word_at(node) != known.header) {
+        give_up(UI_STALE_HEADER, node);
+    } else if (words != known.header >> 24) {
+        give_up(UI_STALE_LENGTH, node);
+    } else {
+        uint32_t now[LONGEST_NODE];
+        read_words(node, words, now);
+        if (draw_hash_words(now, int(words)) != known.hash) {
+            give_up(UI_STALE_WORDS, node);
+        }
+    }
 }
 
 const UiPart* gpu_ws_find_ui_part(uint32_t source, const uint32_t* words, int count) {
-    const Item* item =
-        source == GPU_NO_SOURCE ? nullptr : find_item(prepass.items, psx_gpu_packet_key(source));
+    const Item* item = source == GPU_NO_SOURCE || !g_ui_parts_known
+                           ? nullptr
+                           : find_item(psx_gpu_packet_key(source));
     if (!item) {
         return nullptr;
     }
     if (item->words != count || item->hash != draw_hash_words(words, count)) {
-        // The game writes another list already, so the rest of this one cannot be trusted either.
-        ++prepass.stats.changed;
-        forget_items();
+        give_up(UI_STALE_COMMAND, source);
         return nullptr;
     }
     ++prepass.stats.found;
@@ -492,13 +466,18 @@ UiPrepassStats gpu_ws_ui_prepass_stats() {
     return prepass.stats;
 }
 
-int gpu_ws_ui_part_at(uint32_t index, int32_t box[4], UiPart* part) {
+int gpu_ws_ui_item_at(uint32_t index, UiItem* item) {
     if (index >= prepass.items.size()) {
         return 0;
     }
-    const Item& item = prepass.items[index];
-    const int32_t edges[4] = {item.box.x0, item.box.y0, item.box.x1, item.box.y1};
-    std::copy_n(edges, 4, box);
-    *part = item.part;
+    *item = prepass.items[index];
+    return 1;
+}
+
+int gpu_ws_ui_left_out_at(uint32_t index, UiItem* item) {
+    if (index >= prepass.left_out.size()) {
+        return 0;
+    }
+    *item = prepass.left_out[index];
     return 1;
 }

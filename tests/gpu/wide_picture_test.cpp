@@ -89,6 +89,13 @@ class WidePicture : public testing::Test {
         return {placed.vertices[0].x, placed.vertices[1].x};
     }
 
+    // The column that a part of the interface is held by; -1: it is none.
+    int anchor_of(uint32_t command) {
+        const auto& [address, words] = commands_[command];
+        const UiPart* part = gpu_ws_find_ui_part(address, words.data(), int(words.size()));
+        return part ? part->anchor_x : -1;
+    }
+
     static constexpr uint32_t FIRST = 0x10000;
     uint32_t next_ = FIRST, last_ = FIRST;
     std::vector<std::pair<uint32_t, std::vector<uint32_t>>> commands_;
@@ -125,40 +132,51 @@ TEST_F(WidePicture, StaysNarrowWhereNothingIsPlayed) {
     EXPECT_EQ(record.gte_vertices, 3) << "what the frame before was judged by";
 }
 
-TEST_F(WidePicture, MovesTheInterfaceInWholeGroups) {
+// Where the picture is stretched when it is shown, each part is squeezed towards its group's place.
+TEST_F(WidePicture, KeepsPartsOfTheInterfaceTogether) {
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_SQUASH);
+    constexpr int LEFT = 0, MIDDLE = 160, RIGHT = 320, NOT_A_PART = -1;
+    const auto quad = [this](int x, int y, int size) {
+        return add({0x2C808080, xy(x, y), 0x78000000, xy(x + size, y), 0x00000038, xy(x, y + size),
+                    0x00003800, xy(x + size, y + size), 0x00003838});
+    };
+    add({0xE1000000});  // before the first layer
     end_layer();
-    const uint32_t world = add({0x20404040, xy(10, 100), xy(90, 120), xy(30, 180)});
+    const uint32_t smoke = letter(20, 100), world = quad(60, 100, 30);
     end_layer();
-    const uint32_t dial = add({0x2C808080, xy(256, 176), 0x78000000, xy(312, 176), 0x00000038,
-                               xy(256, 232), 0x00003800, xy(312, 232), 0x00003838});
+    const uint32_t panel = add({0x60000000, xy(4, 4), xy(120, 20)}), sky = letter(250, 8);
+    end_layer();
+    const uint32_t dial = quad(256, 176, 56), left = letter(10, 8), right = letter(300, 8);
     std::vector<uint32_t> line;
     for (int x = 60; x < 260; x += 10) {  // reaches from the left third into the right one
         line.push_back(letter(x, 84));
     }
-    const uint32_t left = letter(10, 8), right = letter(300, 8);
-    end_layer();
     const uint32_t needle = add({0x200000FF, xy(284, 204), xy(270, 200), xy(286, 208)});
+    const uint32_t loose = add({0x200000FF, xy(150, 120), xy(170, 120), xy(160, 130)});
     look_through();
 
-    EXPECT_EQ(shift_of(left), -53);
-    EXPECT_EQ(shift_of(right), 53);
-    EXPECT_EQ(shift_of(dial), 53);
-    EXPECT_EQ(shift_of(needle), 53);
-    EXPECT_EQ(shift_of(world), 0);
-    for (const uint32_t one : line) {
-        EXPECT_EQ(shift_of(one), 0);
+    const std::pair<uint32_t, int> parts[] = {
+        {left, LEFT},      {panel, LEFT},          {right, RIGHT},       {dial, RIGHT},
+        {needle, RIGHT},   {loose, NOT_A_PART},    {smoke, NOT_A_PART},  {world, NOT_A_PART},
+        {sky, NOT_A_PART}, {line.front(), MIDDLE}, {line.back(), MIDDLE}};
+    for (const auto& [command, anchor] : parts) {
+        EXPECT_EQ(anchor_of(command), anchor) << "command " << command;
     }
 
     // The game writes the next picture while this one is drawn.
-    commands_[left].second[1] = xy(12, 8);
-    EXPECT_EQ(shift_of(left), 0);
-    EXPECT_EQ(shift_of(right), 0) << "the rest may be another list's, too";
+    const uint32_t node = commands_[smoke].first - 4;
+    gpu_ws_validate_linked_list_node(node, 3);
+    EXPECT_EQ(anchor_of(left), LEFT);
+    psx_write_word(commands_[world].first + 4, xy(61, 100));
+    gpu_ws_validate_linked_list_node(commands_[world].first - 4, 9);
+    EXPECT_EQ(anchor_of(left), NOT_A_PART) << "nothing is known of the rest either";
 }
 
 TEST_F(WidePicture, ManyPartsInFrontAreAMenuThatStaysTogether) {
+    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_SQUASH);
     const struct {
-        int letters, game_mode, shift;
-    } cases[] = {{31, 0, -53}, {32, 0, 0}, {32, 1, -53}};
+        int letters, game_mode, anchor;
+    } cases[] = {{31, 0, 0}, {32, 0, 160}, {32, 1, 0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.letters);
         gpu_ws_set_gte_game_mode(c.game_mode);
@@ -168,10 +186,26 @@ TEST_F(WidePicture, ManyPartsInFrontAreAMenuThatStaysTogether) {
             letter(8 + i % 8 * 10, 8 + i / 8 * 10);
         }
         look_through();
-        EXPECT_EQ(shift_of(first), c.shift);
+        EXPECT_EQ(anchor_of(first), c.anchor);
         next_ = FIRST;
     }
     gpu_ws_set_gte_game_mode(0);
+}
+
+TEST_F(WidePicture, GaugesWithMemoryOfTheirOwnGoToTheEdges) {
+    const auto triangle = [this](int x) {
+        return add({0x200000FF, xy(x, 10), xy(x + 9, 10), xy(x, 20)});
+    };
+    const uint32_t world = triangle(10), left = triangle(10), middle = letter(150, 8),
+                   right = triangle(300), rest = letter(300, 8);
+    gpu_ws_set_nw_left_hud_packet_range(0x80000000 | commands_[left].first,
+                                        0x80000000 | commands_[rest].first);
+    EXPECT_EQ(shift_of(world), 0);
+    EXPECT_EQ(shift_of(left), -53);
+    EXPECT_EQ(shift_of(middle), 0);
+    EXPECT_EQ(shift_of(right), 53);
+    EXPECT_EQ(shift_of(rest), 0);
+    gpu_ws_set_nw_left_hud_packet_range(0, 0);
 }
 
 // Both see what lies on the line between them.
@@ -326,9 +360,8 @@ TEST_F(WidePicture, NoticesBackdropsThatEndWithTheScreen) {
 }
 
 TEST_F(WidePicture, TheInterfaceStaysWhereTheViewMoves) {
-    end_layer();
     const uint32_t score = letter(8, 8);
-    look_through();
+    EXPECT_TRUE(psx_mod_tag_hud_primitive(commands_[score].first - 4, -1));
     gpu_ws_set_manual_view_anchor(1, 20);  // the world lies 20 columns further to the right
     EXPECT_EQ(shift_of(score), -53 - 20);
     const uint32_t words[] = {0x62000000, xy(0, 0), xy(320, 240)};

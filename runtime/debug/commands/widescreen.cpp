@@ -209,30 +209,57 @@ void handle_ws_backdrop_ring(const char*, Reply& reply) {
 }
 
 void handle_ws_ui_groups(const char*, Reply& reply) {
+    constexpr int JOIN_GAP = 24, BAND_ROWS = 24, BANDS = 32, FIRST_RECTANGLE = 0x60;
+    enum { POLYGONS = 1, RECTANGLES };
     const UiPrepassStats found = gpu_ws_ui_prepass_stats();
     GpuWidescreenDebug now;
     gpu_ws_get_debug(&now);
-    reply.add({{"active", gpu_ws_arranges_ui()},
-               {"squash", now.active},
+    reply.add({{"active", now.active},
+               {"squash", now.arranges_ui},
+               {"dense", found.dense},
                {"rank", found.front},
                {"disp_x", ws_disp_x()},
                {"disp_w", ws_disp_w()},
-               {"nodes", found.nodes},
-               {"looked_at", found.items},
-               {"groups", found.groups},
-               {"changed", found.changed},
-               {"n", found.kept}});
+               {"join_gap", JOIN_GAP},
+               {"rejected", object({{"opcode", found.other_commands},
+                                    {"not_axis", found.slanted},
+                                    {"degenerate", found.degenerate},
+                                    {"too_big", found.too_large},
+                                    {"cap", found.over_limit},
+                                    {"rank", found.left_out},
+                                    {"stale", found.stale}})},
+               {"stale_why", numbers(found.stale_because)},
+               {"stale_addr", hex(found.stale_address)},
+               {"backing_panels", found.panels},
+               {"enclosed_parts", found.enclosed},
+               {"n", found.parts}});
+    UiItem item;
+    {
+        ReplyList left_out(reply, "rank_dropped");
+        for (uint32_t i = 0; gpu_ws_ui_left_out_at(i, &item); ++i) {
+            left_out.add({{"op", digits(item.opcode, 2)},
+                          {"rank", item.rank},
+                          {"x", item.x},
+                          {"w", item.width},
+                          {"y", item.y},
+                          {"h", item.height}});
+        }
+    }
     ReplyList items(reply, "items");
-    int32_t box[4];
-    UiPart part;
-    for (uint32_t i = 0; gpu_ws_ui_part_at(i, box, &part); ++i) {
-        items.add({{"x", box[0]},
-                   {"y", box[1]},
-                   {"w", box[2] - box[0]},
-                   {"h", box[3] - box[1]},
-                   {"root", part.group},
-                   {"anchor", part.anchor_x},
-                   {"side", part.side}});
+    for (uint32_t i = 0; gpu_ws_ui_item_at(i, &item); ++i) {
+        const int middle = item.y + item.height / 2;
+        items.add({{"i", i},
+                   {"op", digits(item.opcode, 2)},
+                   {"key", digits(item.style)},
+                   {"root", item.part.group},
+                   {"x", item.x},
+                   {"w", item.width},
+                   {"y", item.y},
+                   {"h", item.height},
+                   {"band", middle < 0 ? 0 : middle / BAND_ROWS % BANDS},
+                   {"family", item.opcode < FIRST_RECTANGLE ? POLYGONS : RECTANGLES},
+                   {"anchor", item.part.anchor_x},
+                   {"src", digits(item.source)}});
     }
 }
 
