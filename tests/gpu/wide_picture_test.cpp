@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "core/code/interpreter_sites.h"
@@ -291,6 +292,53 @@ TEST_F(WidePicture, PartsKeepTheirShapeInAStretchedPicture) {
     EXPECT_TRUE(psx_mod_anchor_hud_primitive(commands_[hud].first - 4, 1));
     EXPECT_EQ(place(hud), std::pair(95, 125));
     EXPECT_FALSE(gpu_ws_tag_tiled_strip(commands_[held].first - 4, 0, 8, 16));
+}
+
+// What a game's configuration says about things that nobody tagged.
+TEST_F(WidePicture, GamesSayWhatMovesAndWhen) {
+    end_layer();
+    const uint32_t sky = add({0x2C808080, xy(0, 100), 0x78000000, xy(320, 100), 0x00000038,
+                              xy(0, 200), 0x00003800, xy(320, 200), 0x00003838});
+    const uint32_t score = letter(8, 8), other = letter(8, 30);
+    gpu_ws_set_nw_backdrop(1);
+    EXPECT_EQ(place(sky), std::pair(-53, 373));
+    gpu_ws_set_nw_backdrop(0);
+    EXPECT_EQ(place(sky), std::pair(0, 320));
+
+    const uint32_t packet = commands_[score].first;
+    gpu_ws_set_nw_left_hud_packet_range(0x80000000 | packet, packet + 8);
+    gpu_ws_set_manual_view_anchor(1, 20);
+    EXPECT_EQ(shift_of(score), -53 - 20) << "the view takes nothing of the interface along";
+    EXPECT_EQ(shift_of(other), 0);
+    gpu_ws_set_manual_view_anchor(0, 0);
+    gpu_ws_set_nw_left_hud_packet_range(0, 0);
+
+    constexpr uint32_t STATE = 0x20000, PLAYING[] = {3, 5};
+    gpu_ws_set_gameplay_state_gate(STATE, PLAYING, 2);
+    for (const uint32_t state : {4u, 5u}) {
+        psx_write_word(STATE, state);
+        s_frame_count++;
+        EXPECT_EQ(gpu_ws_present_native_43(), state == 4);
+    }
+    gpu_ws_set_gameplay_state_gate(0, nullptr, 0);
+
+    const auto corners = [&] {
+        look_through();
+        DrawCommand placed;
+        const auto& [address, words] = commands_[score];
+        EXPECT_TRUE(draw_decode(words.data(), {.texpage = 0, .source = address}, placed));
+        gpu_place_in_wide_picture(placed, words.data(), int(words.size()));
+        const DrawVertex(&v)[4] = placed.vertices;
+        return std::array{v[0].x, v[0].y, v[1].x, v[1].y};
+    };
+    gpu_ws_configure(21, 9, 0, 0, WIDESCREEN_SQUASH);  // 4 columns for 7
+    EXPECT_EQ(corners(), (std::array{5, 8, 10, 16}));
+    gpu_ws_set_auto_ui_in_place(1);
+    EXPECT_EQ(corners(), (std::array{10, 8, 15, 16})) << "around its own middle";
+    gpu_ws_set_auto_ui_in_place(0);
+    gpu_ws_set_auto_ui_proportional(1);
+    EXPECT_EQ(corners(), (std::array{4, 8, 8, 15})) << "smaller, but less narrow";
+    gpu_ws_set_auto_ui_proportional(0);
 }
 
 // The game tells of a sprite before it has written the packet.
