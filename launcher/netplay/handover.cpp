@@ -7,10 +7,10 @@
 #include <cstdlib>
 #include <string>
 
+#include "frontend/matches/match_record.h"
 #include "launcher/launcher.h"
 #include "launcher/model_parts.h"
 #include "launcher/netplay/netplay_api.h"
-#include "netplay/match_record.h"
 #include "support/environment.h"
 #include "support/file_reader.h"
 #include "support/replace_file.h"

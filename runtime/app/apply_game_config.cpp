@@ -17,11 +17,11 @@
 #include "core/time/vsync_fast_path.h"
 #include "enhance/widescreen.h"
 #include "frontend/frame_audio.h"
+#include "frontend/matches/session_control.h"
 #include "frontend/texts/text_xlate.h"
 #include "input/pad_protocol.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
-#include "netplay/session_control.h"
 #include "render/gl/gl_settings.h"
 #include "support/environment.h"
 

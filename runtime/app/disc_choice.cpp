@@ -9,7 +9,7 @@
 #include "cdrom/disc_content.h"
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_path.h"
-#include "netplay/session_control.h"
+#include "frontend/matches/session_control.h"
 #include "settings/folders.h"
 #include "support/ascii.h"
 #include "support/file_reader.h"

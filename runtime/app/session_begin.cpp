@@ -10,6 +10,7 @@
 #include "frontend/frame_audio.h"
 #include "frontend/host_output.h"
 #include "frontend/load_and_movie_skip.h"
+#include "frontend/matches/session_control.h"
 #include "frontend/mod_settings.h"
 #include "frontend/texts/text_xlate.h"
 #include "guest/function_overrides.h"
@@ -18,7 +19,6 @@
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
 #include "mods/texture_banks.h"
-#include "netplay/session_control.h"
 #include "settings/settings.h"
 #include "state/save_slots.h"
 

@@ -12,9 +12,9 @@
 #include "debug/launch_timing.h"
 #include "frontend/disc_tray.h"
 #include "frontend/frame_step.h"
+#include "frontend/matches/session_control.h"
 #include "guest/dispatch_state.h"
 #include "mods/mod_session.h"
-#include "netplay/session_control.h"
 
 using TessaruneV4::HostLaunchStage;
 using TessaruneV4::HostLaunchTimingScope;

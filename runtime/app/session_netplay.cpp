@@ -13,12 +13,12 @@
 #include "core/time/cycle_scale.h"
 #include "core/time/idle_skip.h"
 #include "frontend/frame_pacing.h"
+#include "frontend/matches/session_control.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_ports.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
 #include "netplay/lobby.h"
-#include "netplay/session_control.h"
 #include "settings/settings.h"
 #include "support/c_results.h"
 

@@ -7,9 +7,9 @@
 #include "app/stages.h"
 #include "cdrom/test_disc.h"
 #include "core/cpu/scheduler.h"
+#include "frontend/matches/match_record.h"
+#include "frontend/matches/session_control.h"
 #include "launcher/launcher.h"
-#include "netplay/match_record.h"
-#include "netplay/session_control.h"
 #include "support/c_results.h"
 
 namespace {

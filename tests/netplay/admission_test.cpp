@@ -6,9 +6,9 @@
 #include "enhance/widescreen.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/host_output.h"
+#include "frontend/matches/presentation.h"
+#include "frontend/matches/session_control.h"
 #include "input/gamepad_ports.h"
-#include "netplay/presentation.h"
-#include "netplay/session_control.h"
 #include "support/c_results.h"
 
 namespace {

@@ -10,7 +10,7 @@ import sys
 ROOT = pathlib.Path(__file__).resolve().parents[2] / "runtime"
 PROGRAM = "frontend|render|app|launcher"
 ABOVE = dict.fromkeys(["core", "guest", "gpu", "cdrom", "spu", "input"], re.compile(f"(state|{PROGRAM})/"))
-ABOVE |= dict.fromkeys(["state", "textures", "codegen", "settings"], re.compile(f"({PROGRAM})/"))
+ABOVE |= dict.fromkeys(["state", "textures", "codegen", "settings", "netplay"], re.compile(f"({PROGRAM})/"))
 # The launcher's records, which are fixed.
 RECORDS = "launcher/launcher_api.h"
 

@@ -1,4 +1,4 @@
-#include "netplay/match_record.h"
+#include "frontend/matches/match_record.h"
 
 #include <algorithm>
 #include <bit>
@@ -6,8 +6,8 @@
 #include <cstring>
 #include <string_view>
 
+#include "frontend/matches/session_control.h"
 #include "netplay/lobby.h"
-#include "netplay/session_control.h"
 #include "support/c_results.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // In a match the software renderer's VRAM at 1x is what all players agree on; what the player sees
 // must never flow back into it.
-#include "netplay/presentation.h"
+#include "frontend/matches/presentation.h"
 
 #include <SDL3/SDL.h>
 
@@ -14,13 +14,13 @@
 #include "enhance/widescreen.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/host_output.h"
+#include "frontend/matches/session_control.h"
 #include "frontend/picture/software_present.h"
 #include "gpu/mdec.h"
 #include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
 #include "netplay/netplay.h"
-#include "netplay/session_control.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_settings.h"
 #include "state/rollback_hooks.h"

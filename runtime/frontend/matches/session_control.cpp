@@ -1,4 +1,4 @@
-#include "netplay/session_control.h"
+#include "frontend/matches/session_control.h"
 
 #include <cstdio>
 #include <cstdlib>
