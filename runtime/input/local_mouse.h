@@ -6,8 +6,6 @@
 #include <cstdint>
 #include <optional>
 
-#include "support/c_linkage.h"
-
 enum { MOUSE_HOLD_NONE = 0, MOUSE_HOLD_RIGHT_BUTTON, MOUSE_HOLD_LEFT_ALT };
 
 enum {

@@ -161,6 +161,7 @@ bool go_back(CPUState& cpu) {
     }
     const SnapshotRing::Block* state = s.history->states.find(tick);
     if (!state || !switch_to_state(*state, s.identity, cpu)) {
+        host_osd_push("Could not rewind", 2000);
         return false;
     }
     s.history->states.drop_after(tick);

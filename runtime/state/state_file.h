@@ -10,13 +10,7 @@
 
 #include "guest/cpu_state.h"
 #include "state/hooks.h"
-#include "support/c_linkage.h"
 
-PSX_C_BEGIN
-
-PSX_C_END
-
-#ifdef __cplusplus
 #include <cstdint>
 #include <filesystem>
 #include <span>
@@ -66,4 +60,3 @@ bool boot_state_load(std::span<const uint8_t> state, StateIdentity identity, CPU
 StateBytes boot_state_read_file(const std::filesystem::path& path);
 
 double boot_state_mono_ms();
-#endif

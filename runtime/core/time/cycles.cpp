@@ -225,7 +225,7 @@ uint32_t psx_idle_cycles_to_next_observable_event() {
 
 void psx_cycles_reset_for_boot() {
     psx_cycle_count = 0;
-    psx_quiet_until = 0;
+    psx_end_quiet();
     psx_next_service_cycle = 0;
     psx_in_device_service = 0;
     psx_serviced_cycle = 0;
@@ -241,7 +241,7 @@ void psx_event_step_conservative_env_init() {
 void psx_cycles_resync_after_restore(CPUState* cpu) {
     psx_serviced_cycle = psx_cycle_count;
     psx_next_service_cycle = 0;
-    psx_quiet_until = 0;
+    psx_end_quiet();
     psx_in_device_service = 0;
     psx_idle_skip_reset();
     psx_vsync_query_hle_resync_after_restore();
