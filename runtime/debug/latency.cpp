@@ -9,15 +9,18 @@
 #include "support/json_text.h"
 #include "support/record_ring.h"
 
-namespace {
-
 // When something happened, by SDL's performance counter; 0: it did not.
-struct Frame {
+struct LatencyFrame {
     uint64_t input, paced, swap_begin, swap_end;
 };
+
+namespace {
+
+using Frame = LatencyFrame;
 using Stamp = uint64_t Frame::*;
 
 RecordRing<Frame, 4096> s_frames;
+thread_local Frame* s_shown;  // null: the newest
 char s_backend[16] = "?";
 int32_t s_present_mode = 1;
 
@@ -60,25 +63,29 @@ void write_metric(JsonBuffer& json, const Metric& metric, uint64_t first) {
         value_at(count / 2), value_at(count * 95 / 100), int(count));
 }
 
-Frame* current_frame() {
+}  // namespace
+
+LatencyFrame* latency_ring_frame() {
     return s_frames.total() ? &s_frames.newest() : nullptr;
 }
 
-}  // namespace
+void latency_ring_show(LatencyFrame* frame) {
+    s_shown = frame;
+}
 
 void latency_ring_frame_begin() {
     s_frames.add({.input = SDL_GetPerformanceCounter()});
 }
 
 void latency_ring_restamp_input() {
-    if (Frame* frame = current_frame()) {
+    if (Frame* frame = latency_ring_frame()) {
         frame->input = SDL_GetPerformanceCounter();
     }
 }
 
 void latency_ring_mark(int phase) {
     static constexpr Stamp STAMPS[] = {&Frame::paced, &Frame::swap_begin, &Frame::swap_end};
-    Frame* frame = current_frame();
+    Frame* frame = s_shown ? s_shown : latency_ring_frame();
     if (frame && phase >= LATENCY_PACED && phase <= LATENCY_SWAP_END) {
         frame->*STAMPS[phase - LATENCY_PACED] = SDL_GetPerformanceCounter();
     }
@@ -121,7 +128,8 @@ int latency_ring_dump_json(char* text, int size, int frames) {
         const uint64_t start = s_frames[first].input;
         const auto since_start = [&](Stamp stamp) {
             const uint64_t time = s_frames[i].*stamp;
-            return time ? microseconds(time - start) : -1;
+            // The pads may have been sampled once more after the frame was due.
+            return time ? microseconds(time - std::min(time, start)) : -1;
         };
         json.format(
             "%s{\"f\":%llu,\"input\":%.1f,\"paced\":%.1f,\"swap_begin\":%.1f,\"swap_end\":%.1f}",

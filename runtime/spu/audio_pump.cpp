@@ -55,14 +55,16 @@ bool check_legacy_queue(uint32_t& level) {
 }
 
 void check_resampler(uint32_t& level) {
+    psx_sdl_audio_lock(0);
     const uint64_t underruns = sdl_audio_buf.stats.underrun_frames;
+    level = uint32_t(rab_fill_ms(&sdl_audio_buf));
+    psx_sdl_audio_unlock(0);
     if (g_audio_unmute_resync) {
         g_audio_unmute_resync = 0;
     } else if (underruns > s.resampler_underruns) {
         audio_trace_event(AUDIO_EVENT_UNDERRUN, uint32_t(underruns - s.resampler_underruns), 1);
     }
     s.resampler_underruns = underruns;
-    level = uint32_t(rab_fill_ms(&sdl_audio_buf));
 }
 
 void flush() {
@@ -212,8 +214,10 @@ int psx_audio_out_stats(AudioOutputStats* stats) {
     stats->legacy = audio_legacy_mode();
     stats->host_rate = audio_trace_tap_rate(AUDIO_TAP_HOST);
     if (!stats->legacy && resampler_ready()) {
-        const ResamplerStats& resampler = sdl_audio_buf.stats;
+        psx_sdl_audio_lock(0);
+        const ResamplerStats resampler = sdl_audio_buf.stats;
         stats->fill_ms = rab_fill_ms(&sdl_audio_buf);
+        psx_sdl_audio_unlock(0);
         stats->target_ms = sdl_audio_buf.config.target_fill_ms;
         stats->underruns = resampler.underrun_frames;
         stats->overflow_drops = resampler.overflow_frames;

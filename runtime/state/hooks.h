@@ -11,8 +11,8 @@
 
 PSX_C_BEGIN
 
-// ---- The safe point: between guest blocks. `resume_pc` is where the guest goes on, 0 when unknown
-// ----
+// ---- The safe point, between guest blocks ----
+// `resume_pc` is where the guest goes on; 0 when unknown.
 
 extern int g_psx_savestate_pending;  // a request waits: poll at every check
 

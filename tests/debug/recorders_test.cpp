@@ -194,6 +194,20 @@ TEST(Latency, SummarisesFramesThatWereShown) {
     ASSERT_EQ(frames.size(), 4u);
     EXPECT_EQ(frames[0]["input"], 0);
     EXPECT_EQ(frames[1]["swap_begin"], -1);
+
+    // A thread that shows the last frame while the next one has begun.
+    LatencyFrame* const shown = latency_ring_frame();
+    latency_ring_restamp_input();
+    latency_ring_frame_begin();
+    std::thread([shown] {
+        latency_ring_show(shown);
+        latency_ring_mark(LATENCY_SWAP_BEGIN);
+    }).join();
+    const json newest = json::parse(
+        text_of([](char* text, int size) { return latency_ring_dump_json(text, size, 2); }));
+    EXPECT_EQ(newest[0]["paced"], 0);  // before the pads were sampled
+    EXPECT_GE(newest[0]["swap_begin"], 0);
+    EXPECT_EQ(newest[1]["swap_begin"], -1);
 }
 
 TEST(PresentImages, ShrinksPicturesAndKeepsTheNewest) {

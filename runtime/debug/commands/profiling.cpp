@@ -224,8 +224,7 @@ void handle_idle_skip(const char* request, Reply& reply) {
                {"last_quantum", g_idle_skip_last_quantum}});
 }
 
-// ---- Compiled code against the interpreter, in programs whose generated code reports its blocks
-// ----
+// ---- Compiled code against the interpreter, where generated code reports its blocks ----
 
 void set_lockstep(const char* request, void (*set_record_only)(int),
                   void (*set_window)(uint32_t, uint32_t)) {

@@ -235,8 +235,7 @@ void handle_card_handoff(const char* request, Reply& reply) {
     }
 }
 
-// ---- Traces that the byte trace has made superfluous. Tools that ask for them find them empty
-// ----
+// ---- Traces that the byte trace has made superfluous; tools find them empty ----
 
 void handle_empty_window(const char* request, Reply& reply) {
     const int byte = json_get_int(request, "byte_seq", -1);

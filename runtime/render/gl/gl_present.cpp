@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "debug/hooks.h"
+#include "debug/latency.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/host_services.h"
 #include "frontend/menus/osd.h"
@@ -91,6 +92,7 @@ struct Moment : HwMoment {
     const GlEyePair* eyes = nullptr;   // shown in the game's picture's place
     int width = 0, height = 0;         // of the window
     std::optional<GlMessages> copies;  // for the render thread
+    LatencyFrame* frame = nullptr;     // the same
 };
 
 Moment this_moment() {
@@ -330,6 +332,7 @@ bool is_late() {
 
 void present_recorded(VramPicture picture, Moment* moment) {
     std::unique_ptr<Moment> owned(moment);
+    latency_ring_show(owned->frame);
     if (picture.wide && !hw_wide_picture(picture.x).surface) {  // the card has no room for it
         picture.width -= 2 * hw_wide_margin();
         picture.wide = false;
@@ -370,6 +373,7 @@ bool show_vram(const VramPicture& picture) {
     auto* moment = new Moment(this_moment());
     moment->eyes = gl_eyes_for(picture.width, picture.height);
     moment->copies = gl_take_messages(fit_display(moment->width, moment->height));
+    moment->frame = latency_ring_frame();
     rt_record<present_recorded>(picture, moment);
     ++recorded;
     return true;
@@ -396,6 +400,7 @@ void gl_show_extra(const GlSurface& frame) {
 bool gl_show_held() {
     const std::unique_ptr<Moment> moment = std::move(held.moment);
     if (moment) {
+        latency_ring_show(moment->frame);
         show(present.frame, moment.get());
     }
     return moment != nullptr;

@@ -60,8 +60,7 @@ struct Fences {
     void drop(uint64_t fence) const { remove(reinterpret_cast<GLsync>(uintptr_t(fence))); }
 } fences;
 
-// ---- How long the display takes
-// -------------------------------------------------------------------
+// ---- How long the display takes -------------------------------------------------------------
 
 std::array<std::atomic<uint64_t>, 64> gaps_ms;  // between swaps; the last one holds all longer ones
 
@@ -82,8 +81,7 @@ void swap_window() {
     }
 }
 
-// ---- On the present thread
-// --------------------------------------------------------------------------
+// ---- On the present thread ------------------------------------------------------------------
 
 bool own_context(bool take) {
     if (take) {
@@ -131,8 +129,7 @@ uint64_t present(int index, uint64_t drawn) {
     return shown;
 }
 
-// ---- On the thread that draws
-// -----------------------------------------------------------------------
+// ---- On the thread that draws ---------------------------------------------------------------
 
 void delete_slot(Slot& slot) {
     gl_delete_surface(slot.surface);

@@ -112,8 +112,7 @@ void move(DrawCommand& command, const FgPrimList& prims, int first, const FgPlac
     command.measure();
 }
 
-// ---- Over a warped picture
-// ------------------------------------------------------------------------
+// ---- Over a warped picture ------------------------------------------------------------------
 
 // Which of the frame's commands are drawn again. Of each view, everything before its first corner
 // that moves with the camera lies behind the world.
