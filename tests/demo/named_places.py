@@ -1,5 +1,9 @@
 #!/usr/bin/env python3
-"""What the demonstration game's game.toml names follows the program, or is missed by its name."""
+"""What the demonstration game's game.toml names follows the program, or is missed by its name:
+named_places.py PROGRAM.elf
+
+The file must be as the build of that program left it.
+"""
 
 import pathlib
 import sys
@@ -8,9 +12,13 @@ import types
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 sys.path.insert(0, str(ROOT / "tools"))
 from guest.places import NAMED, with_places  # noqa: E402
+from guest.program import ADDRESS, Program  # noqa: E402
 from guest.toolchain import Symbol  # noqa: E402
 
 text = (ROOT / "demo/game.toml").read_text()
+built = pathlib.Path(sys.argv[1])
+assert not built.exists() or with_places(text, Program(built, ADDRESS)) == text, "demo/build.py has not seen it"
+
 names = sorted({name for match in NAMED.finditer(text) for name in match[5].split(", ")})
 assert {"vsync", "sight_left_edge", "sight_distance_test"} <= set(names), names
 program = types.SimpleNamespace(address=0x80010000, data=b"\x78\x56\x34\x12" * 0x100,
