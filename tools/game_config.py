@@ -59,4 +59,5 @@ if __name__ == "__main__":
     try:
         main(sys.argv[1])
     except (DiscError, OSError) as problem:
-        sys.exit(f"play: {problem}")
+        named = sys.argv[1] in str(problem)
+        sys.exit(f"play: {problem}" if named else f"play: {sys.argv[1]}: {problem}")

@@ -635,5 +635,5 @@ bool dialog(const char* title, bool open, float width, const Contents& contents)
 }
 
 bool dialog_cancelled() {
-    return ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows) && ui_back_pressed();
+    return ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows) && ui_input_back();
 }
