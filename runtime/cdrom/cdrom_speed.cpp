@@ -180,6 +180,10 @@ void cdrom_set_game_speed(int divisor) {
     speed.game = divisor;
 }
 
+int cdrom_get_game_speed(void) {
+    return speed.game;
+}
+
 void cdrom_notify_game_started(void) {
     speed.divisor = speed.game;
 }

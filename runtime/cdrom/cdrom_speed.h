@@ -16,6 +16,7 @@ void cdrom_set_speed(int divisor);
 // The divisor to use from the moment when the game proper runs, so that the BIOS boots at the
 // console's pace. `cdrom_notify_game_started` is that moment.
 void cdrom_set_game_speed(int divisor);
+int cdrom_get_game_speed(void);
 void cdrom_notify_game_started(void);
 
 // Data sectors per video frame in the instant mode, clamped to 1..4096.

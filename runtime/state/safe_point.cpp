@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cdrom/cdrom_speed.h"
+#include "core/code/function_trace.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
 #include "core/cpu/interrupts.h"
@@ -11,11 +12,29 @@
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "frontend/hooks.h"
+#include "input/pad_protocol.h"
 #include "support/assertions.h"
 
 namespace {
 
 uint32_t switches;
+
+// What the player has set up around the console. States hold it, too, as it was then; he means it
+// as it is now.
+struct Surroundings {
+    int pads[2] = {sio_get_pad_connected(0), sio_get_pad_connected(1)};
+    int disc_speed = cdrom_get_game_speed();
+    int instant_rate = cdrom_get_instant_rate();
+
+    void put_back() const {
+        for (int port : {0, 1}) {
+            sio_set_pad_connected(port, pads[port]);
+        }
+        cdrom_set_game_speed(disc_speed);
+        cdrom_set_instant_rate(instant_rate);
+        cdrom_set_speed(fntrace_is_game_started() ? disc_speed : 1);
+    }
+};
 
 // The addresses at which the check may have found the guest, the surest first. Interpreted code has
 // left its own; compiled code tells the next block.
@@ -59,6 +78,7 @@ bool is_safe_to_load(const CPUState& cpu, uint32_t hint) {
 
 bool switch_to_state(std::span<const uint8_t> state, StateIdentity identity, CPUState& cpu) {
     ASSERT_DOOR(on_emulation_thread());
+    const Surroundings surroundings;
     StateBytes before;
     if (!boot_state_write(cpu, identity, StateForm::RAW, before)) {
         return false;
@@ -73,6 +93,7 @@ bool switch_to_state(std::span<const uint8_t> state, StateIdentity identity, CPU
         }
         return false;
     }
+    surroundings.put_back();
     return true;
 }
 

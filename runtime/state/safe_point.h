@@ -19,7 +19,8 @@ uint32_t find_safe_pc(const CPUState& cpu, uint32_t hint);
 // Whether the machine can be replaced in this check.
 bool is_safe_to_load(const CPUState& cpu, uint32_t hint);
 
-// Replaces the machine, or leaves it as it was and returns false.
+// Replaces the machine, or leaves it as it was and returns false. Pads stay plugged in, and the
+// drive keeps the speed that the player has chosen.
 bool switch_to_state(std::span<const uint8_t> state, StateIdentity identity, CPUState& cpu);
 
 // After a switch: clocks, drive and frontend begin afresh at the new moment. The caller then lets

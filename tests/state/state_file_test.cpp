@@ -2,7 +2,9 @@
 
 #include <zlib.h>
 
+#include "cdrom/cdrom_speed.h"
 #include "gpu/vram_dirty.h"
+#include "input/pad_protocol.h"
 #include "state/machine_fixture.h"
 #include "state/safe_point.h"
 #include "state/state_sections.h"
@@ -221,6 +223,19 @@ TEST_F(StateFileTest, SurvivesDamagedFiles) {
     }
     EXPECT_GT(refused, 100);
     EXPECT_GT(loaded, 20);
+}
+
+TEST_F(StateFileTest, KeepsWhatThePlayerHasSetUp) {
+    const StateBytes alone = write(StateForm::RAW);
+    sio_set_pad_connected(1, 1);
+    cdrom_set_game_speed(4);
+    cdrom_set_instant_rate(64);
+    ASSERT_TRUE(switch_to_state(alone, GAME, cpu));
+    EXPECT_TRUE(sio_get_pad_connected(1));
+    EXPECT_EQ(cdrom_get_game_speed(), 4);
+    EXPECT_EQ(cdrom_get_instant_rate(), 64);
+    cdrom_set_game_speed(1);
+    cdrom_set_instant_rate(32);
 }
 
 TEST_F(StateFileTest, LeavesTheOldFileWhenANewOneCannotBeWritten) {
