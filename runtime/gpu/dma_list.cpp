@@ -107,7 +107,8 @@ uint32_t dma_gpu_ll_cycles_to_event(const DmaListWalk* walk) {
     return walk->active ? std::max(walk->owed, 1u) : UINT32_MAX;
 }
 
-void dma_gpu_ll_advance(DmaListWalk* walk, uint32_t cycles, const DmaListOps* ops, void* context) {
+[[gnu::flatten]] void dma_gpu_ll_advance(DmaListWalk* walk, uint32_t cycles, const DmaListOps* ops,
+                                         void* context) {
     if (!ops || !ops->read_word || cycles == 0 || !walk->active) {
         return;
     }

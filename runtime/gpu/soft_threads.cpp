@@ -206,7 +206,7 @@ void publish() {
     tell(ring.published.units, threads.written);
 }
 
-void wait_for_room(uint32_t units) {
+inline void wait_for_room(uint32_t units) {
     for (int i = 0; i < threads.count; ++i) {
         const uint32_t needed = threads.written + units - RING_UNITS;
         if (int32_t(ring.done[i].units - needed) < 0) {
@@ -278,7 +278,7 @@ PixelRect texels_of(const DrawCommand& command) {
 }
 
 // Notes what the command reads and draws.
-Order order_of(const DrawCommand& command) {
+inline Order order_of(const DrawCommand& command) {
     if (threads.count == 1) {
         return ORDER_FREE;
     }

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "core/code/code_coherence.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "guest/bios_backends.h"
@@ -158,6 +159,7 @@ void func_override_install(void) {
     for (const Override& entry : s_overrides) {
         g_psx_func_override_groups |= uint64_t(1) << (entry.address >> 2 & 63);
     }
+    dirty_ram_text_forget_answers();
 }
 
 void func_override_call_original(CPUState* cpu) {

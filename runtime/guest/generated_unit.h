@@ -106,6 +106,7 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
 // Each exists twice: expanded in place for loops (psx_load_word, psx_store_word), and as a call for
 // all other code (psx_native_span_word, psx_span_store_word), which is small rather than fast. `pc`
 // is the address of the store instruction; `cover` is a PSX_LOAD_COVERS (core/time/load_timing.h).
+// Arguments stand where the memory bus wants them.
 // Code that works on its stack frame, or on a record, looks once where that is (psx_record), and
 // then gets and puts there.
 #define PSX_DEFINE_ACCESS(width, type, read, write)                                              \
@@ -147,7 +148,7 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
         return psx_native_span_##width(cpu, address, cover);                                     \
     }                                                                                            \
     static __attribute__((noinline)) void psx_span_store_##width(                                \
-        const CPUState* cpu, uint32_t pc, uint32_t address, uint32_t value) {                    \
+        uint32_t address, uint32_t value, uint32_t pc, const CPUState* cpu) {                    \
         const type stored = (type)value;                                                         \
         g_debug_last_store_pc = pc;                                                              \
         if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {                              \
@@ -159,13 +160,13 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
         }                                                                                        \
     }                                                                                            \
     static inline __attribute__((always_inline)) void psx_store_##width(                         \
-        const CPUState* cpu, uint32_t pc, uint32_t address, uint32_t value) {                    \
+        uint32_t address, uint32_t value, uint32_t pc, const CPUState* cpu) {                    \
         if (psx_ram_store_is_direct(cpu->cop0[COP0_SR], address)) {                              \
             const type stored = (type)value;                                                     \
             g_debug_last_store_pc = pc;                                                          \
             memcpy(g_psx_ram + (address & g_psx_ram_mask), &stored, sizeof stored);              \
         } else {                                                                                 \
-            psx_span_store_##width(cpu, pc, address, value);                                     \
+            psx_span_store_##width(address, value, pc, cpu);                                     \
         }                                                                                        \
     }
 
@@ -177,21 +178,21 @@ PSX_DEFINE_ACCESS(byte, uint8_t, read8, write8)
 // `early_cycles` were charged for the loads as if it lay in RAM.
 static __attribute__((noinline)) uint8_t* psx_record(const CPUState* cpu, uint32_t address,
                                                      uint32_t size, uint32_t early_cycles) {
-    if (PSX_UNLIKELY(g_psx_load_gates.any | g_psx_store_gates.any |
-                     (cpu->cop0[COP0_SR] & PSX_SR_ISOLATE_CACHE))) {
+    if (PSX_UNLIKELY(g_psx_access_gates.any != 0 || (address & 3) != 0 ||
+                     (cpu->cop0[COP0_SR] & PSX_SR_ISOLATE_CACHE) != 0)) {
         return 0;
     }
-    if ((address & 0x5F800003u) == 0) {
+    if ((address & 0x5F800000u) == 0) {
         const uint32_t start = address & g_psx_ram_mask, end = start + size;
         return end <= g_psx_ram_size && (g_code_page_interest[start >> CODE_PAGE_SHIFT] |
                                          g_code_page_interest[(end - 1) >> CODE_PAGE_SHIFT]) == 0
                    ? g_psx_ram + start
                    : 0;
     }
-    if ((address & 0x7FFFFC03u) == 0x1F800000u &&
-        (address & 0x3FF) + size <= PSX_SCRATCHPAD_BYTES) {
+    const uint32_t place = (address & 0x7FFFFFFFu) - PSX_SCRATCHPAD_BASE;
+    if (place + size <= PSX_SCRATCHPAD_BYTES) {
         psx_take_back_cycles(early_cycles);
-        return g_psx_scratchpad + (address & 0x3FF);
+        return g_psx_scratchpad + place;
     }
     return 0;
 }
@@ -205,7 +206,7 @@ static inline void psx_put_gte_word(const CPUState* cpu, uint8_t* to, uint32_t a
 
 static inline void psx_store_gte_word(CPUState* cpu, uint32_t pc, uint32_t address, uint32_t reg) {
     psx_gte_stall(cpu);
-    psx_store_word(cpu, pc, address, cpu->gte_data[reg]);
+    psx_store_word(address, cpu->gte_data[reg], pc, cpu);
     gte_precision_store_word(address, reg);
 }
 

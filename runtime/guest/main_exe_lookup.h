@@ -1,10 +1,10 @@
 // Finds the compiled function for an address of the main executable. Included by the generated unit
 // that holds the executable's tables; it defines before:
 //
-//   k_psx_game_dispatch        PsxGameDispatchEntry[], ascending addresses
+//   k_psx_game_dispatch        PsxGameDispatchEntry[], ascending addresses behind an empty one
 //   k_psx_game_code_ranges     PsxCodeRange[], one for each function
-//   k_psx_game_dispatch_index  uint16_t[], one slot for each word of the text: 0 or position + 1
-//   PSX_GAME_TEXT_START        physical address of the text
+//   k_psx_game_dispatch_index  uint16_t[], the entry for each word of the text; 0: none
+//   PSX_GAME_TEXT_START        address of the text
 //   PSX_GAME_TEXT_SIZE         its length in bytes
 #pragma once
 
@@ -27,40 +27,37 @@
 
 int psx_game_address_in_text(uint32_t address) {
     const uint32_t page_start = psx_physical(address) & ~((1u << PSX_GAME_PAGE_SHIFT) - 1);
-    return (page_start - PSX_GAME_TEXT_START) >> PSX_GAME_PAGE_SHIFT < PSX_GAME_TEXT_PAGES;
+    return (page_start - psx_physical(PSX_GAME_TEXT_START)) >> PSX_GAME_PAGE_SHIFT <
+           PSX_GAME_TEXT_PAGES;
 }
 
-enum { NO_GAME_ENTRY = -1 };
+enum { NO_GAME_ENTRY = 0 };  // never intact
 
 // The position of the entry that starts exactly at this address, segment bits included.
-static inline int find_game_entry(uint32_t address) {
-    const uint32_t offset = psx_physical(address) - PSX_GAME_TEXT_START;
-    if (address & 3u || offset >= PSX_GAME_TEXT_SIZE) {
-        return NO_GAME_ENTRY;
-    }
-    const int position = k_psx_game_dispatch_index[offset / 4] - 1;
-    return position >= 0 && k_psx_game_dispatch[position].address == address ? position
-                                                                             : NO_GAME_ENTRY;
+static inline uint32_t find_game_entry(uint32_t address) {
+    const uint32_t offset = address - PSX_GAME_TEXT_START;
+    const uint32_t word = offset >> 2 | offset << 30;  // of an odd address: far outside
+    return word < PSX_GAME_TEXT_SIZE / 4 ? k_psx_game_dispatch_index[word] : NO_GAME_ENTRY;
 }
 
-// g_text_code_gen at which an entry's code was last found intact. What mods hook is looked at anew
-// at every call, and all other functions never ask about hooks.
+// g_text_code_gen at which an entry's code was last found intact. What host code may take over is
+// looked at anew at every call, and all other functions never ask about that.
 static uint32_t game_entry_intact_at[sizeof k_psx_game_dispatch / sizeof k_psx_game_dispatch[0]];
 
-static __attribute__((noinline)) int check_game_entry(int position) {
+static __attribute__((noinline)) int check_game_entry(uint32_t position) {
     const PsxGameDispatchEntry* entry = &k_psx_game_dispatch[position];
     if (entry->range_count == 0 ||
         !dirty_ram_text_native_ok_ranges(&k_psx_game_code_ranges[entry->first_range],
                                          entry->range_count)) {
         return 0;
     }
-    if (!psx_mod_names_function(entry->address)) {
+    if (!psx_mod_names_function(entry->address) && !psx_func_may_be_overridden(entry->address)) {
         game_entry_intact_at[position] = g_text_code_gen;
     }
     return 1;
 }
 
-static inline int game_entry_intact(int position) {
+static inline int game_entry_intact(uint32_t position) {
     return position != NO_GAME_ENTRY &&
            (PSX_LIKELY(game_entry_intact_at[position] == g_text_code_gen) ||
             check_game_entry(position));
@@ -79,7 +76,7 @@ int psx_game_text_native_ok_full(uint32_t address) {
 }
 
 int psx_dispatch_game_compiled(CPUState* cpu, uint32_t address) {
-    const int position = find_game_entry(address);
+    const uint32_t position = find_game_entry(address);
     if (position == NO_GAME_ENTRY) {
         return 0;
     }
@@ -103,7 +100,7 @@ int psx_dispatch_game_compiled(CPUState* cpu, uint32_t address) {
 // asked by the dispatch loop.
 static inline int nobody_else_asks(uint32_t address) {
     return !((uint32_t)g_psx_call_bail | (uint32_t)g_ls_checks_calls | g_psx_mod_guest_functions) &&
-           !psx_func_may_be_overridden(address) && !overlay_loader_is_ready(address);
+           !overlay_loader_is_ready(address);
 }
 
 int psx_run_game_compiled(CPUState* cpu, uint32_t address, uint32_t return_pc) {
@@ -115,10 +112,10 @@ int psx_run_game_compiled(CPUState* cpu, uint32_t address, uint32_t return_pc) {
     }
     for (;;) {
         const uint32_t next = cpu->pc;
-        const int position = find_game_entry(next);
-        // What mods name never counts as intact here.
-        if (position == NO_GAME_ENTRY || next == return_pc ||
-            game_entry_intact_at[position] != g_text_code_gen || !nobody_else_asks(next)) {
+        const uint32_t position = find_game_entry(next);
+        // What host code may take over never counts as intact here.
+        if (game_entry_intact_at[position] != g_text_code_gen || next == return_pc ||
+            !nobody_else_asks(next)) {
             return 1;
         }
         const PsxGameDispatchEntry* entry = &k_psx_game_dispatch[position];

@@ -130,7 +130,7 @@ void diffuse(const WorkArea& area, uint32_t tap, uint32_t delayed, int32_t gain,
     sound = area.read(delayed) + scaled(gain, spu_clamped(sound));
 }
 
-void step(const int32_t input[2], int32_t output[2]) {
+[[gnu::flatten]] void step(const int32_t input[2], int32_t output[2]) {
     const ReverbRegisters& r = s.registers;
     const WorkArea area;
     const int32_t arriving[2] = {scaled(r.input_volume[0], input[0]),

@@ -211,7 +211,7 @@ class _FunctionEmitter:
             f"    case {hexa(dialect.label(block.start))}: goto enter_{block.start:08X};\n"
             for block in self.blocks if block.start != function.start
         )
-        switch = f"    switch (next) {{\n{cases}    }}\n" if cases else ""
+        switch = f"    if (next != 0) switch (next) {{\n{cases}    }}\n" if cases else ""
         if self.alias is None:
             return (dialect.first_code(function) + switch + dialect.bad_resume_code(function)
                     + dialect.entry_code(function) + f"    goto enter_{function.start:08X};\n")
@@ -595,7 +595,7 @@ class _FunctionEmitter:
             self._line(store)
         elif name in _STORES:
             width, value = _STORES[name], self._read(instruction.rt)
-            store = f"{self._store}_{width}(cpu, {hexa(address)}, {where}, {value});"
+            store = f"{self._store}_{width}({where}, {value}, {hexa(address)}, cpu);"
             record, place = self._open_record(address)
             if record:
                 store = f"if ({record}) psx_put_{width}({place}, {value}); else {store}"

@@ -2,7 +2,6 @@
 guest address to one of them."""
 
 from .c_files import GENERATED_NOTE
-from .code_space import PHYSICAL
 from .emitter import Dialect, emit_function, hexa
 
 UNIT_HEAD = f'{GENERATED_NOTE}#define PSX_UNIT_SLICES 1\n#include "guest/generated_unit.h"\n\n'
@@ -59,14 +58,14 @@ def dispatch_unit(functions, text_start, text_crc, dialect):
     rows.sort()
     text_size = max(function.end for function in functions) - text_start
     index = [0] * (text_size // 4)
-    for position, row in enumerate(rows):
-        index[(row[0] - text_start) // 4] = position + 1
+    for position, row in enumerate(rows, start=1):
+        index[(row[0] - text_start) // 4] = position
 
     names = sorted({dialect.function_name(row[-1]) for row in rows})
     width = 16 if len(rows) < 0x10000 else 32
     out = [UNIT_HEAD]
     out += [f"void {name}(CPUState* cpu);\n" for name in names]
-    out.append("\nstatic const PsxGameDispatchEntry k_psx_game_dispatch[] = {\n")
+    out.append("\nstatic const PsxGameDispatchEntry k_psx_game_dispatch[] = {\n    {0},\n")
     out += [f"    {{{hexa(address)}, {hexa(resume) if resume else 0}, {first}, {count}, "
             f"{dialect.function_name(function)}}},\n"
             for address, resume, first, count, function in rows]
@@ -76,7 +75,7 @@ def dispatch_unit(functions, text_start, text_crc, dialect):
     out += ["    " + ",".join(map(str, index[i : i + 24])) + ",\n" for i in range(0, len(index), 24)]
     out.append(
         "};\n\n"
-        f"#define PSX_GAME_TEXT_START {hexa(text_start & PHYSICAL)}\n"
+        f"#define PSX_GAME_TEXT_START {hexa(text_start)}\n"
         f"#define PSX_GAME_TEXT_SIZE 0x{text_size:X}u\n"
         '#include "guest/main_exe_lookup.h"\n\n'
         "__attribute__((constructor)) static void psx_cps_mark_game_ctor(void) "

@@ -29,8 +29,7 @@ uint32_t g_psx_ram_size = PSX_RAM_BYTES_CONSOLE;
 uint32_t g_psx_ram_mask = PSX_RAM_BYTES_CONSOLE - 1;
 uint8_t g_psx_scratchpad[PSX_SCRATCHPAD_BYTES];
 
-PsxLoadGates g_psx_load_gates;
-PsxStoreGates g_psx_store_gates;
+PsxAccessGates g_psx_access_gates;
 
 uint32_t g_debug_last_store_pc;
 uint64_t g_guest_store_count;

@@ -35,7 +35,7 @@ static inline int psx_ram_load_is_direct(uint32_t address) {
 // the cache is not isolated, and the page holds nothing but data.
 static inline int psx_ram_store_is_direct(uint32_t sr, uint32_t address) {
     return PSX_LIKELY((address & 0x5F800000u) == 0 && (sr & PSX_SR_ISOLATE_CACHE) == 0 &&
-                      (g_psx_load_gates.any | g_psx_store_gates.any) == 0 &&
+                      g_psx_access_gates.any == 0 &&
                       g_code_page_interest[(address & g_psx_ram_mask) >> CODE_PAGE_SHIFT] == 0);
 }
 
@@ -46,7 +46,7 @@ static inline int psx_scratchpad_load_is_direct(uint32_t address, uint32_t width
 }
 
 static inline int psx_scratchpad_store_is_direct(uint32_t sr, uint32_t address, uint32_t width) {
-    return psx_scratchpad_load_is_direct(address, width) && g_psx_store_gates.any == 0 &&
+    return (address & (0x7FFFFC00u | (width - 1))) == 0x1F800000u && g_psx_access_gates.any == 0 &&
            (sr & PSX_SR_ISOLATE_CACHE) == 0;
 }
 

@@ -78,7 +78,7 @@ bool devices_may_wait() {
            interrupts_cycles_to_vblank() != PSX_NO_EVENT;
 }
 
-void begin_read(uint32_t phys) {
+inline void begin_read(uint32_t phys) {
     if (!shows_events_only(phys) || !devices_may_wait()) {
         psx_devices_mmio_sync(phys);
     }

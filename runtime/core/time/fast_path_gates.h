@@ -25,7 +25,6 @@ typedef union PsxLoadGates {
     } gate;
 } PsxLoadGates;
 
-// Stores to RAM go through the memory bus while any of these, or of the gates above, is set.
 typedef union PsxStoreGates {
     uint32_t any;
     struct {
@@ -35,6 +34,15 @@ typedef union PsxStoreGates {
         uint8_t card_trace;
     } gate;
 } PsxStoreGates;
+
+// Stores to RAM go through the memory bus while any gate of either group is set.
+typedef union PsxAccessGates {
+    uint64_t any;
+    struct {
+        PsxLoadGates load;
+        PsxStoreGates store;
+    } gates;
+} PsxAccessGates;
 
 // Cycles are charged by function call while any of these is set.
 typedef union PsxChargeGates {
@@ -49,12 +57,13 @@ typedef union PsxChargeGates {
 
 PSX_C_BEGIN
 
-extern PsxLoadGates g_psx_load_gates;
-extern PsxStoreGates g_psx_store_gates;
+extern PsxAccessGates g_psx_access_gates;
 extern PsxChargeGates g_psx_charge_gates;
 
 PSX_C_END
 
+#define g_psx_load_gates (g_psx_access_gates.gates.load)
+#define g_psx_store_gates (g_psx_access_gates.gates.store)
 #define g_ls_mode (g_psx_load_gates.gate.shadow_mode)
 #define g_ds_recording (g_psx_load_gates.gate.shard_recording)
 #define g_ram_read_watch_active (g_psx_load_gates.gate.read_watch)

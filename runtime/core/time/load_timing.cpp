@@ -52,13 +52,13 @@ struct PortLatencies {
 };
 constexpr PortLatencies PORT_LATENCIES;
 
-uint32_t port_latency(uint32_t phys, uint32_t width) {
+inline uint32_t port_latency(uint32_t phys, uint32_t width) {
     const uint32_t word = (phys - PSX_PORTS_BASE) / 4;
     return s_port_waits.on() && word < PORT_BYTES / 4 ? PORT_LATENCIES.cycles[word][width] : 0;
 }
 
 // Cycles that a load waits, without those of its start.
-uint32_t load_latency(uint32_t phys, uint32_t width, uint32_t extra) {
+inline uint32_t load_latency(uint32_t phys, uint32_t width, uint32_t extra) {
     return extra + (phys < PSX_RAM_CAPACITY          ? RAM_LATENCY
                     : phys - PSX_PORTS_BASE < 0x2000 ? port_latency(phys, width)
                                                      : 0);
