@@ -28,19 +28,19 @@ std::optional<SettingValue> value_of(const Setting& setting, int32_t number) {
 
 int32_t launcher_number(const Setting& setting, const SettingValue& value) {
     const int32_t number = number_of(setting, value);
-    const auto& choices = setting.launcher_choices;
-    if (choices.empty()) {
+    if (!setting.launcher_choices) {
         return number;
     }
+    const std::vector<int32_t>& choices = *setting.launcher_choices;
     const auto place = std::find(choices.begin(), choices.end(), number);
     return place == choices.end() ? 1 : int32_t(place - choices.begin()) + 1;
 }
 
 std::optional<SettingValue> launcher_value(const Setting& setting, int32_t number) {
-    const auto& choices = setting.launcher_choices;
-    if (choices.empty()) {
+    if (!setting.launcher_choices) {
         return value_of(setting, number);
     }
+    const std::vector<int32_t>& choices = *setting.launcher_choices;
     return number >= 1 && number <= std::ssize(choices)
                ? std::optional<SettingValue>(choices[size_t(number) - 1])
                : std::nullopt;

@@ -31,6 +31,8 @@ const SettingWords DITHERING_WORDS = {{"off", 0}, {"on", 1}, {"scaled", 1}, {"fi
 const SettingWords PGXP_SEAM_WORDS = {{"off", 0}, {"fine", 1}, {"wide", 2}};
 const SettingWords FAST_FORWARD_WORDS = {{"hold", 0}, {"toggle", 1}};
 
+const std::vector<int32_t> VSYNC_CHOICES = {1, 0, -1};  // of the launcher
+
 // The whole text as a number from 1 to 99; 0 for anything else.
 int32_t side_of_ratio(const std::string& text) {
     try {
@@ -107,31 +109,46 @@ constexpr SettingRange path() {
     return {SettingRange::PATH};
 }
 
+// What the table's functions do with a member of a type. Not in place: there are four for each
+// setting.
+template <typename Type>
+[[gnu::noinline]] SettingValue value_of(const Type& member) {
+    return member;
+}
+template <typename Type>
+[[gnu::noinline]] std::optional<SettingValue> given_value(const std::optional<Type>& member) {
+    return member ? std::optional<SettingValue>(*member) : std::nullopt;
+}
+template <typename Type>
+[[gnu::noinline]] void give_value(std::optional<Type>& member, const SettingValue& value) {
+    member = std::get<Type>(value);
+}
+template <typename Type>
+[[gnu::noinline]] void merge_value(Type& member, const std::optional<Type>& given) {
+    member = given.value_or(member);
+}
+
 }  // namespace
 
-const std::vector<Setting>& settings_table() {
+std::span<const Setting> settings_table() {
     using Menu = PsxHostVideoSettings;
     using Launcher = BrannicLauncherCSettings;
     using Offers = BrannicLauncherCGameInfo;
 #define TABLE(table)
 #define END_TABLE(table)
-#define SETTING(group, type, name, usual, ...)                                                   \
-    Setting{.table = #group,                                                                     \
-            .key = #name,                                                                        \
-            .get = [](const Settings& settings) { return SettingValue(settings.group.name); },   \
-            .given =                                                                             \
-                [](const SettingsLayer& layer) {                                                 \
-                    const auto& value = layer.group.name;                                        \
-                    return value ? std::optional<SettingValue>(*value) : std::nullopt;           \
-                },                                                                               \
-            .give = [](SettingsLayer& layer,                                                     \
-                       const SettingValue& value) { layer.group.name = std::get<type>(value); }, \
-            .merge =                                                                             \
-                [](Settings& settings, const SettingsLayer& layer) {                             \
-                    settings.group.name = layer.group.name.value_or(settings.group.name);        \
-                },                                                                               \
+#define SETTING(group, type, name, usual, ...)                                                 \
+    Setting{.table = #group,                                                                   \
+            .key = #name,                                                                      \
+            .get = [](const Settings& settings) { return value_of(settings.group.name); },     \
+            .given = [](const SettingsLayer& layer) { return given_value(layer.group.name); }, \
+            .give = [](SettingsLayer& layer,                                                   \
+                       const SettingValue& value) { give_value(layer.group.name, value); },    \
+            .merge =                                                                           \
+                [](Settings& settings, const SettingsLayer& layer) {                           \
+                    merge_value(settings.group.name, layer.group.name);                        \
+                },                                                                             \
             __VA_ARGS__},
-    static const std::vector<Setting> SETTINGS = {
+    static constexpr Setting SETTINGS[] = {
 #include "settings/settings.inc"
     };
     return SETTINGS;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <span>
 #include <string>
 #include <variant>
 #include <vector>
@@ -125,14 +126,13 @@ struct Setting {
     // Where menus show it: the members of their records (settings/menu_records.h).
     int32_t PsxHostVideoSettings::*menu = nullptr;
     int32_t BrannicLauncherCSettings::*launcher = nullptr;
-    // The launcher's numbers 1, 2, ... in the setting's own; others show as 1. Empty: the same
-    // ones.
-    std::vector<int32_t> launcher_choices = {};
+    // The launcher's numbers 1, 2, ... in the setting's own; others show as 1. Null: the same ones.
+    const std::vector<int32_t>* launcher_choices = nullptr;
     int record_units = 1;                                  // of the records' numbers in 1.0
     int32_t BrannicLauncherCGameInfo::*offered = nullptr;  // what brings up the launcher's row
 };
 
-const std::vector<Setting>& settings_table();
+std::span<const Setting> settings_table();
 
 // Null when there is no such setting.
 const Setting* find_setting(std::string_view table, std::string_view key);
