@@ -513,8 +513,13 @@ int memcard_rebind_path(int slot, const char* path) {
         return 0;
     }
     make_folder(fs::path(path).parent_path());
+    if (!bind(*card, path)) {
+        return -1;
+    }
+    // Without a file there the next save makes it; one that is there holds another card.
+    card->storage.open(path);
     card->storage.close();
-    return bind(*card, path) ? 0 : -1;
+    return 0;
 }
 
 void memcard_reload_bound() {

@@ -105,6 +105,7 @@ CardStorage::~CardStorage() {
 
 bool CardStorage::open(const std::string& path) {
     close();
+    path_ = path;
     // Opening a pipe that nobody writes to would wait for ever.
     constexpr int FLAGS = O_CLOEXEC | O_NONBLOCK;
     int fd = ::open(path.c_str(), O_RDWR | FLAGS);
@@ -119,7 +120,6 @@ bool CardStorage::open(const std::string& path) {
         }
         return false;
     }
-    path_ = path;
     fd_ = fd;
     seen_ = info;
     return true;

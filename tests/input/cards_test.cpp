@@ -328,6 +328,22 @@ TEST_F(CardTest, CardsMoveOnlyWhereNoneIs) {
     EXPECT_EQ(content(path)[101 * 128], char(frame_of(1)[0]));
 }
 
+TEST_F(CardTest, ACardIsSavedWhereItWasPutLast) {
+    insert();
+    EXPECT_EQ(write(100, frame_of(1)), GOOD);
+    const std::string moved = folder / "moved/card.mcd", other = folder / "other.mcd";
+    EXPECT_EQ(memcard_rebind_path(0, moved.c_str()), 0);
+    EXPECT_EQ(write(101, frame_of(2)), GOOD);
+    EXPECT_EQ(content(moved)[100 * 128], char(frame_of(1)[0]));
+    EXPECT_EQ(content(moved)[101 * 128], char(frame_of(2)[0]));
+
+    ASSERT_EQ(memcard_format_file(other.c_str()), 0);
+    const std::string before = content(other);
+    EXPECT_EQ(memcard_rebind_path(0, other.c_str()), 0);
+    EXPECT_EQ(write(102, frame_of(3)), NOT_STORED);  // the game has to read this one first
+    EXPECT_EQ(content(other), before);
+}
+
 TEST_F(CardTest, TheSummaryCountsUsedBlocks) {
     const std::string card = folder / "new.mcd";
     EXPECT_EQ(memcard_format_file(card.c_str()), 0);
