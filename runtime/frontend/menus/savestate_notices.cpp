@@ -1,7 +1,7 @@
 #include "frontend/hooks.h"
 
 #include <cstdio>
-#include <cstring>
+#include <string_view>
 
 #include "debug/hooks.h"
 #include "enhance/projection.h"
@@ -36,8 +36,11 @@ void show_new_vram() {
 // The reasons of a refusal are made for logs; this one a player can do something about.
 bool belongs_to_other_mods(int slot) {
     char reasons[256] = "";
+    const auto begin_with = [&reasons](std::string_view word) {
+        return std::string_view(reasons).starts_with(word);
+    };
     return slot >= 0 && !savestate_slot_compatible(slot, reasons, sizeof reasons) &&
-           std::strncmp(reasons, "enhancement_memory", 18) == 0;
+           (begin_with("enhancement_memory") || begin_with("main_ram"));
 }
 
 }  // namespace
