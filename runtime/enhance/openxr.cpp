@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "core/time/frozen_time.h"
-#include "render/hw_operations.h"
 
 static_assert(sizeof(OpenXrSurface) == 64 && sizeof(OpenXrInput) == 96 &&
                   sizeof(OpenXrHands) == 240 && sizeof(RenderPose) == 176,
@@ -39,12 +38,6 @@ void rest() {
     forget_hands();
 }
 
-// The renderer is the player's own meanwhile.
-bool is_drawing() {
-    hw_take_back("openxr");
-    return g_psx_render_pass_active;
-}
-
 template <size_t Count>
 bool all_within(const float (&values)[Count], float limit) {
     return std::all_of(values, values + Count,
@@ -56,7 +49,7 @@ bool all_within(const float (&values)[Count], float limit) {
 // ---- For mods ----
 
 int psx_mod_openxr_enable(int on) {
-    if (is_drawing()) {
+    if (g_psx_render_pass_active) {
         return 0;
     }
     rest();
@@ -70,7 +63,7 @@ void psx_mod_openxr_recenter() {
 }
 
 int psx_mod_openxr_input(OpenXrInput* input) {
-    if (is_drawing() || !input || input->struct_size != sizeof *input) {
+    if (g_psx_render_pass_active || !input || input->struct_size != sizeof *input) {
         return 0;
     }
     const uint64_t sequence = s.input.sequence + 1;
@@ -111,7 +104,7 @@ int psx_openxr_surface_valid(const OpenXrSurface* surface) {
 
 int psx_mod_openxr_surface(const OpenXrSurface* surface) {
     constexpr size_t PIXEL = 4;
-    if (is_drawing() || !psx_openxr_surface_valid(surface) || !psx_openxr_session_active()) {
+    if (g_psx_render_pass_active || !psx_openxr_surface_valid(surface) || !psx_openxr_session_active()) {
         return 0;
     }
     Surface& kept = s.surfaces[surface->index];

@@ -8,7 +8,7 @@
 #include "enhance/pass_run.h"
 #include "frontend/mod_settings.h"
 #include "mods/mod_options.h"
-#include "render/gl/gl_generations.h"
+#include "render/pass_hooks.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include "enhance/pass_plan.h"
 #include "enhance/pass_run.h"
 #include "enhance/stereo_shedding.h"
-#include "render/gl/gl_eyes.h"
+#include "render/pass_hooks.h"
 #include "support/host_clock.h"
 
 namespace {

@@ -16,7 +16,7 @@
 
 #include "debug/hooks.h"
 #include "frontend/fast_forward.h"
-#include "frontend/frame_step.h"
+#include "frontend/hooks.h"
 #include "frontend/host_output.h"
 #include "frontend/picture/video_timing.h"
 #include "gpu/presenter.h"

@@ -27,6 +27,7 @@
 #include "frontend/frame_audio.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frame_records.h"
+#include "frontend/hooks.h"
 #include "frontend/host_events.h"
 #include "frontend/host_output.h"
 #include "frontend/host_services.h"

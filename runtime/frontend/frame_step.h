@@ -13,9 +13,6 @@ PSX_C_BEGIN
 // The callback for gpu_set_vblank_callback.
 void sdl_vblank_present(void);
 
-// 1 while frames run faster than the console's and few are shown.
-int psx_presentation_fast_forward(void);
-
 // A new session starts: forgets the schedule and what was presented last.
 void present_session_reset(void);
 

@@ -18,6 +18,9 @@ int psx_video_timing_set_pal(int pal);  // 1 when this changed the standard
 int host_volume_get(void);              // 0 to 100
 int psx_session_players(void);          // who may play in this session
 
+// 1 while frames run faster than the console's and few are shown.
+int psx_presentation_fast_forward(void);
+
 // ---- Saved states: the player is told, and after a load clocks and pictures start afresh ----
 
 // Operations: 0 save, 1 load.

@@ -16,7 +16,7 @@
 #include "enhance/stereo_pairs.h"
 #include "frontend/picture/dynres_host.h"
 #include "render/gl/framegen/frame_generation.h"
-#include "render/hw_operations.h"
+#include "render/hooks.h"
 #include "render/render_thread.h"
 #include "spu/audio_pump.h"
 #include "spu/audio_trace.h"

@@ -36,3 +36,10 @@ bool hw_texture_bank_batching();
 
 // What was drawn before keeps them.
 void hw_forget_texture_banks(uint32_t first = 0, uint32_t last = UINT32_MAX);
+
+// What the guest's own pixels cost since the start, on their way to the card.
+struct HwUploadCounts {
+    uint64_t flushes, rectangles, pixels;
+    uint64_t transfer_us, draw_us;
+};
+HwUploadCounts hw_upload_counts();

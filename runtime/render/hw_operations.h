@@ -49,13 +49,6 @@ void hw_on_card(Args... args) {
 // While on, the software renderer decides what VRAM holds and the card only shows a finer picture.
 void hw_set_dual(bool on);
 
-// What the guest's own pixels cost since the start, on their way to the card.
-struct HwUploadCounts {
-    uint64_t flushes, rectangles, pixels;
-    uint64_t transfer_us, draw_us;
-};
-HwUploadCounts hw_upload_counts();
-
 // Counts since the last call: pictures that were left out because nothing had changed, pictures
 // that were shown, and changes of VRAM; besides, how many pictures are still shown in any case.
 void hw_present_probe_take(uint64_t* skipped, uint64_t* presented, uint64_t* changes, int* forced);

@@ -44,6 +44,7 @@
 #include "render/gl/gl_shaders.h"
 #include "render/gl/gl_wide.h"
 #include "render/hw_vram.h"
+#include "render/pass_hooks.h"
 #include "render/render_thread.h"
 #include "support/checksums.h"
 #include "support/image_file.h"

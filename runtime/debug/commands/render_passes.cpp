@@ -12,6 +12,7 @@
 #include "input/mod_pads.h"
 #include "render/gl/gl_eyes.h"
 #include "render/gl/gl_generations.h"
+#include "render/gl/gl_passes.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "codegen/background_compile.h"
 #include "core/code/function_trace.h"
 #include "frontend/frame_pacing.h"
-#include "frontend/frame_step.h"
+#include "frontend/hooks.h"
 #include "frontend/host_output.h"
 #include "frontend/picture/dynres_frame_time.h"
 #include "frontend/picture/dynres_render_cost.h"

@@ -14,12 +14,12 @@
 #include "enhance/stereo_pairs.h"
 #include "render/gl/gl_headset.h"
 #include "render/gl/gl_pass_surface.h"
-#include "render/gl/gl_passes.h"
 #include "render/gl/gl_quad.h"
 #include "render/gl/gl_settings.h"
 #include "render/hw_operations.h"
 #include "render/hw_present.h"
 #include "render/hw_vram.h"
+#include "render/pass_hooks.h"
 #include "support/png.h"
 
 struct GlEyePair {

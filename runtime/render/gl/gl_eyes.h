@@ -13,19 +13,9 @@ enum EyesShown : uint32_t { EYES_OFF, EYES_STEREO, EYES_LOCAL };
 
 // ---- The pair being drawn ----
 
-void gl_renderer_stereo_stage_reset();
 bool gl_eye_capture(int eye, const PixelRect& area);  // what stands there now
 
-// False unless both eyes are there. `views` are the offsets that they were drawn with.
-bool gl_renderer_stereo_publish(uint64_t pair_id, uint64_t guest_cycle, const int32_t views[2][3]);
-
-// Both pictures at this size, the left one first, as rows of RGBA. False unless both are there.
-bool gl_renderer_stereo_stage_readback_pair(int width, int height, void* pixels);
-
 // ---- Showing them ----
-
-int gl_renderer_stereo_set_presentation(uint32_t mode);  // 0 for a mode that there is not
-int gl_renderer_local_pair_set_presentation(int on);
 
 // The published pair in place of a display of this size; null when that is to be shown itself. The
 // emulation thread asks, the thread that presents draws.

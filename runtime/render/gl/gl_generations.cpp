@@ -20,6 +20,7 @@
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_wide.h"
 #include "render/hw_wide.h"
+#include "render/pass_hooks.h"
 #include "support/png.h"
 
 // A plan's first pass opens a generation: the frame that stands in the rectangle, then one picture

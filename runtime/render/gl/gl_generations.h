@@ -5,18 +5,8 @@
 
 #include <cstdint>
 
-#include "render/gl/gl_passes.h"
 #include "render/gl/gl_state.h"
-
-// ---- Planning (enhance/pass_plan.h) ----
-
-uint32_t gl_renderer_pass_plan(uint32_t frames, uint32_t offset_frames, uint32_t* phases,
-                               uint32_t capacity, uint32_t* offered);
-void gl_renderer_pass_note_cost(double ticks);
-void gl_renderer_pass_set_flip_shown(bool on);
-
-// Shows what has become due while passes were drawn.
-void gl_renderer_pass_service_presents();
+#include "render/pass_hooks.h"
 
 // ---- The passes themselves ----
 

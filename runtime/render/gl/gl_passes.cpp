@@ -20,6 +20,7 @@
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
+#include "render/pass_hooks.h"
 #include "support/environment.h"
 
 // VRAM stands in three places: the picture and the words on the card, and the copy in RAM. A pass
