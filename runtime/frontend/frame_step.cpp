@@ -3,11 +3,10 @@
 //   events     first, because they open menus, and open menus hold the game here;
 //   pads       after the menus, which must not leak into the game;
 //   sound      before the pacer, so that the sound card has it while the game waits;
-//   pacing     sleeps until the frame is due. Fast frames are mostly not shown: the step ends
-//   there;
+//   pacing     sleeps until the frame is due. The step of most fast frames ends there;
 //   picture    after the pads were looked at again, with menus that open now;
-//   pads       once more: the guest reads them right after this step, and a picture can take as
-//   long as a whole frame to be shown.
+//   pads       once more: the guest reads them right after this step, and to show a picture can
+//              take as long as a whole frame.
 #include "frontend/frame_step.h"
 
 #include <SDL3/SDL.h>

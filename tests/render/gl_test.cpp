@@ -629,6 +629,25 @@ TEST_F(OpenGl, AWidePictureShowsWhatLiesBesideTheScreen) {
     expect_picture();
     EXPECT_EQ(gl_renderer_set_internal_scale_live(3), 3);
     expect_picture();
+
+    // A state has been loaded, and the game still shows what belongs to it.
+    const auto is_shown = [] {
+        VideoTelemetrySnapshot before, after;
+        psx_video_telemetry_snapshot(&before);
+        expect_loaded_picture();
+        show_guest_picture();
+        psx_video_telemetry_snapshot(&after);
+        return after.presents_ok != before.presents_ok;
+    };
+    wait_for_margins();
+    EXPECT_FALSE(is_shown());
+    gpu_write_gp1(0x05000000 | 240 << 10);
+    EXPECT_TRUE(is_shown());
+    wait_for_margins();
+    EXPECT_FALSE(is_shown());
+    EXPECT_FALSE(is_shown());
+    EXPECT_FALSE(is_shown());
+    EXPECT_TRUE(is_shown()) << "no longer than this";
     gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
     gpu_ws_set_full_2d(0);
 }

@@ -81,6 +81,7 @@ void psx_frontend_on_savestate_loaded() {
     debug_server_note_savestate_loaded();
     frontend_was_interrupted();
     show_new_vram();
+    wait_for_margins();
     arm_post_load_probe();
 }
 

@@ -31,11 +31,14 @@
 namespace {
 
 constexpr int FINEST_STAGED = 4;  // times the console's resolution
+constexpr int LONGEST_WAIT = 4;   // frames; a game that draws where it is seen goes on then
 
 struct Shown {
     bool blank = false;       // the display is off, and black was shown
     bool after_load = false;  // the next frame is the first one of a loaded state
     uint32_t load_generation = 1;
+    int waits = 0;          // frames at most until a wide picture has its own margins
+    GpuDisplayInfo loaded;  // while it waits: what the state showed
 } shown;
 
 // What a frame shows and how.
@@ -60,6 +63,18 @@ Frame describe(const GpuDisplayInfo& display) {
     frame.framed_43 =
         frame.native_43 || (!waits && g_session_facts.native_wide && !widescreen_squeezes());
     return frame;
+}
+
+// True after a load until the game shows another buffer, which it has drawn since.
+bool lacks_margins(const Frame& frame) {
+    const GpuDisplayInfo& display = frame.display;
+    if (shown.waits == LONGEST_WAIT) {
+        shown.loaded = display;
+    }
+    const bool same =
+        display.display_x == shown.loaded.display_x && display.display_y == shown.loaded.display_y;
+    shown.waits = frame.wide && same ? std::max(shown.waits - 1, 0) : 0;
+    return shown.waits > 0;
 }
 
 // ---- By the graphics card ----
@@ -179,9 +194,12 @@ void show_guest_picture() {
         }
         return;
     }
+    const Frame frame = describe(display);
+    if (lacks_margins(frame)) {
+        return;
+    }
     shown.blank = shown.after_load = false;
 
-    const Frame frame = describe(display);
     present_ring_commit(frame.native_43 ? PRESENT_NATIVE_43
                         : frame.wide    ? PRESENT_WIDE
                                         : PRESENT_CANONICAL,
@@ -217,4 +235,8 @@ void expect_loaded_picture() {
     shown.blank = false;
     shown.after_load = true;
     ++shown.load_generation;
+}
+
+void wait_for_margins() {
+    shown.waits = LONGEST_WAIT;
 }

@@ -15,3 +15,6 @@ void reset_guest_picture();
 
 // After a state load: nothing that was shown before counts.
 void expect_loaded_picture();
+
+// States have no margins of wide pictures. What was shown before stays until the game has drawn.
+void wait_for_margins();
