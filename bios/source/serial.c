@@ -5,8 +5,15 @@
 
 // A byte takes a fixed time, and a device that is there acknowledges it in less than another one.
 // How many turns of a loop that is depends on how fast the CPU runs: the wait for the byte counts.
-enum { PATIENCE = 20000, FEWEST_TURNS = 20 };
+enum { PATIENCE = 5000, FEWEST_TURNS = 10 };
 static int turns_of_a_byte;
+
+// Between two looks at the port the CPU waits for a division. An emulator passes that in one step,
+// and each look takes it longer than all else in the loop.
+static inline void rest(void) {
+    int result;
+    __asm__ volatile("divu $0, %1, %1; mflo %0" : "=r"(result) : "r"(1) : "hi", "lo");
+}
 
 enum { CTRL_SELECT = 0x1003, CTRL_ACKNOWLEDGE = 0x0010 };  // with the interrupt at acknowledge
 
@@ -42,6 +49,7 @@ int serial_exchange(int send) {
             turns_of_a_byte = turns + FEWEST_TURNS;
             return SIO_DATA;
         }
+        rest();
     }
     return -1;
 }
@@ -52,6 +60,7 @@ bool serial_acknowledged(void) {
             serial_acknowledge();
             return true;
         }
+        rest();
     }
     return false;
 }
