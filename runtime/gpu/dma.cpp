@@ -5,9 +5,12 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "core/cpu/interrupts.h"
+#include "core/cpu/pgxp.h"
+#include "core/memory/store_guards.h"
 #include "core/time/cycles.h"
 #include "core/time/frozen_time.h"
 #include "debug/hooks.h"
+#include "enhance/render_passes.h"
 #include "enhance/widescreen_primitives.h"
 #include "gpu/dma_channels.h"
 #include "gpu/dma_history.h"
@@ -25,6 +28,7 @@ DmaState g_dma;
 int32_t g_dma_cur_ch = -1;
 uint32_t g_dma_cur_madr, g_dma_cur_bcr;
 uint32_t g_dma_initiator_pc;
+bool g_dma_words_are_watched;
 
 namespace {
 
@@ -74,7 +78,10 @@ void change_dicr(uint32_t value) {
 }  // namespace
 
 DmaTransfer dma_begin_words(uint32_t channel) {
-    const DmaTransfer outer = {g_dma_cur_ch, g_dma_cur_madr, g_dma_cur_bcr, g_dma_initiator_pc};
+    const DmaTransfer outer = {g_dma_cur_ch, g_dma_cur_madr, g_dma_cur_bcr, g_dma_initiator_pc,
+                               g_dma_words_are_watched};
+    g_dma_words_are_watched = g_psx_access_gates.any != 0 || g_pgxp_active ||
+                              g_psx_render_pass_active || g_card_event_guard;
     g_dma_cur_ch = int32_t(channel);
     g_dma_cur_madr = g_dma.channels[channel].madr;
     g_dma_cur_bcr = g_dma.channels[channel].bcr;
@@ -89,6 +96,7 @@ void dma_end_words(const DmaTransfer& outer) {
     g_dma_cur_madr = outer.madr;
     g_dma_cur_bcr = outer.bcr;
     g_dma_initiator_pc = outer.initiator;
+    g_dma_words_are_watched = outer.words_are_watched;
 }
 
 void dma_complete(uint32_t channel) {
@@ -128,7 +136,7 @@ void start_spu(uint32_t words) {
         if (ch.from_ram()) {
             spu_dma_write(dma_ram_word(address));
         } else {
-            psx_write_word(address, spu_dma_read());
+            dma_store_word(address, spu_dma_read());
         }
         address = dma_ram_address(address + ch.step());
     }
@@ -143,7 +151,7 @@ void start_pio(uint32_t words) {
     uint32_t address = dma_ram_address(ch.madr);
     for (uint32_t left = words; left > 0; --left) {
         if (!ch.from_ram()) {
-            psx_write_word(address, 0);
+            dma_store_word(address, 0);
         }
         address = dma_ram_address(address + ch.step());
     }
@@ -157,7 +165,7 @@ void start_clear_table() {
     uint32_t address = dma_ram_address(ch.madr);
     for (uint32_t left = dma_block_words(ch.bcr); left > 0; --left) {
         const uint32_t below = dma_ram_address(address - 4);
-        psx_write_word(address, left == 1 ? DMA_LIST_END : below);
+        dma_store_word(address, left == 1 ? DMA_LIST_END : below);
         address = below;
     }
     dma_complete(DMA_CLEAR_TABLE);

@@ -71,10 +71,22 @@ inline uint32_t dma_block_words(uint32_t bcr) {
 struct DmaTransfer {
     int32_t channel;
     uint32_t madr, bcr, initiator;
+    bool words_are_watched;
 };
 
 DmaTransfer dma_begin_words(uint32_t channel);
 void dma_end_words(const DmaTransfer& outer);
+
+extern bool g_dma_words_are_watched;  // somebody looks at the single stores of this transfer
+
+// A word into RAM, at a dma_ram_address().
+inline void dma_store_word(uint32_t address, uint32_t word) {
+    if (g_dma_words_are_watched || g_code_page_interest[address >> CODE_PAGE_SHIFT]) {
+        psx_write_word(address, word);
+    } else {
+        store_le(g_psx_ram + address, word);
+    }
+}
 
 // ---- Its end ----
 

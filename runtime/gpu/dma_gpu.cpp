@@ -184,7 +184,7 @@ void dma_start_gpu() {
             gpu_set_gp0_source(address);
             gpu_write_gp0(dma_ram_word(address));
         } else {
-            psx_write_word(address, gpu_read_gpuread());
+            dma_store_word(address, gpu_read_gpuread());
         }
         address = dma_ram_address(address + ch.step());
     }

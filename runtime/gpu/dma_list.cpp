@@ -33,7 +33,6 @@ void read_header(DmaListWalk* walk, const DmaListOps* ops, void* context) {
         finish(walk, ops, context);
         return;
     }
-    walk->node = resolve(ops, context, walk->node);
     const uint32_t header = ops->read_word(context, walk->node);
     walk->words = header >> 24;
     walk->word = 0;

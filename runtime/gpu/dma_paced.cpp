@@ -49,7 +49,7 @@ uint32_t drain_mdec(DmaChannel& ch, uint32_t words) {
     uint32_t moved = 0;
     for (; moved < words && mdec_dma_read_ready(); ++moved) {
         const uint32_t address = dma_ram_address(ch.madr);
-        psx_write_word(address, mdec_dma_read_word());
+        dma_store_word(address, mdec_dma_read_word());
         ch.madr = dma_ram_address(address + ch.step());
     }
     dma_list_may_have_changed();
@@ -213,7 +213,7 @@ void dma_advance_cdrom(uint32_t cycles) {
         for (; cycles > 0 && transfer.remaining > 0 && ready(); --cycles) {
             const uint32_t address = dma_ram_address(ch.madr);
             const uint32_t word = cdrom_dma_sector_ended() ? cdrom_dma_filler() : cdrom_dma_read();
-            psx_write_word(address, word);
+            dma_store_word(address, word);
             dma_history_cdrom_word(address, word);
             dirty_ram_mark_executable_range(address, 4);
             ch.madr = dma_ram_address(address + ch.step());
@@ -259,7 +259,7 @@ int dma_host_cdrom_write(uint32_t address, const void* data, uint32_t bytes, int
     before_disc_data(first, bytes);
     const DmaTransfer outer = dma_begin_words(DMA_CDROM);
     for (uint32_t offset = 0; offset < bytes; offset += 4) {
-        psx_write_word(first + offset,
+        dma_store_word(first + offset,
                        load_le<uint32_t>(static_cast<const uint8_t*>(data) + offset));
     }
     dma_end_words(outer);

@@ -85,6 +85,8 @@ class WorkArea {
   public:
     WorkArea()
         : writes_(g_spu.registers[SPU_CONTROL] & SPU_REVERB_WRITES),
+          base_(s.base),
+          size_(s.size),
           position_(g_spu.reverb_position >= s.base
                         ? g_spu.reverb_position - s.base
                         : s.size - 1 - (s.base - g_spu.reverb_position - 1) % s.size) {}
@@ -104,8 +106,8 @@ class WorkArea {
   private:
     uint32_t touch(uint32_t tap) const {
         uint32_t offset = tap + position_;
-        offset -= offset >= s.size ? s.size : 0;
-        const uint32_t address = (s.base + offset) & 0x7FFFE;
+        offset -= offset >= size_ ? size_ : 0;
+        const uint32_t address = (base_ + offset) & 0x7FFFE;
         if (address / 8 == g_spu.registers[SPU_IRQ_ADDRESS] && spu_irq_armed()) {
             spu_raise_irq();
         }
@@ -113,6 +115,7 @@ class WorkArea {
     }
 
     bool writes_;
+    uint32_t base_, size_;
     uint32_t position_;
 };
 

@@ -197,7 +197,9 @@ void begin_block(uint32_t v) {
         }
     }
     const uint8_t* block = block_data(voice, address);
-    decode_samples(voice, block);
+    if (voice.active) {  // nobody hears the others, and a voice that starts forgets what it was
+        decode_samples(voice, block);
+    }
     voice.block_flags = block[1];
     voice.address = (address + 16) & SPU_RAM_MASK;
     voice.sample = 0;
