@@ -58,8 +58,12 @@ void send(const HwVertex* vertices, int count, const HwBatchKind& kind, int line
     if (kind.check) {
         hw_vram_refresh_mask();
     }
-    const int targets = hw_wide_needs(vertices, count) ? hw.target_count : 1;
-    hw.device->draw({vertices, count, kind, hw.targets, targets});
+    static HwVertex in_margins[CAPACITY];
+    const int margins = hw_wide_pick(vertices, count, in_margins);
+    hw.device->draw({vertices, count, kind, hw.targets, margins == count ? hw.target_count : 1});
+    if (margins > 0 && margins < count) {
+        hw.device->draw({in_margins, margins, kind, &hw.targets[1], 1});
+    }
 }
 
 // ---- Images of texture packs ------------------------------------------------------------------

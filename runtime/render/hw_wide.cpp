@@ -278,10 +278,18 @@ void hw_wide_follow_draw_area() {
     }
 }
 
-bool hw_wide_needs(const HwVertex* vertices, int count) {
-    return hw.target_count > 1 && std::any_of(vertices, vertices + count, [](const HwVertex& v) {
-               return wide.needs(v.x, v.x);
-           });
+int hw_wide_pick(const HwVertex* vertices, int count, HwVertex* picked) {
+    if (hw.target_count < 2) {
+        return 0;
+    }
+    HwVertex* next = picked;
+    for (const HwVertex* v = vertices; v != vertices + count; v += 3) {
+        const auto [left, right] = std::minmax({v[0].x, v[1].x, v[2].x});
+        if (wide.needs(left, right)) {
+            next = std::copy_n(v, 3, next);
+        }
+    }
+    return int(next - picked);
 }
 
 void hw_wide_forget() {

@@ -32,7 +32,9 @@ bool hw_wide_is_expected(int key);
 
 void hw_wide_follow_draw_area();
 
-bool hw_wide_needs(const HwVertex* vertices, int count);  // they are seen in a margin
+// Copies the triangles that have to be drawn into the wide picture, and returns the number of their
+// vertices: mostly those alone that are seen in a margin.
+int hw_wide_pick(const HwVertex* vertices, int count, HwVertex* picked);
 
 void hw_wide_forget();       // gives the surfaces back, before the device ends
 void hw_wide_expect_none();  // emulation thread: another device, or none, has no picture yet
