@@ -179,8 +179,29 @@ make_selftest() {
         --disc $selftest/selftest.cue
 }
 
+# begin_building: what needs no game compiles while the game is being made. Only a first build gains by that.
+# build_targets stops it, goes on from there, and tells what is wrong: nobody reads the words of this one.
+begin_building() {
+    ! [ -e build-$preset/build.ninja ] || return 0
+    (
+        trap exit TERM # behind cmake, so that it leaves no half of a configuration
+        cmake --fresh --preset $preset &&
+            exec ninja -C build-$preset ${CMAKE_BUILD_PARALLEL_LEVEL:+-j$CMAKE_BUILD_PARALLEL_LEVEL} runtime
+    ) &>$build/made/first_build.log &
+    first_build=$!
+    trap 'kill $first_build 2>/dev/null || true' EXIT
+}
+end_first_build() {
+    [ -n "${first_build:-}" ] || return 0
+    kill $first_build 2>/dev/null || true # it may be done
+    wait $first_build || true
+    trap - EXIT
+    first_build=
+}
+
 # build_targets [TARGET...]: without one, everything.
 build_targets() {
+    end_first_build
     # A folder that was moved or copied knows its old place.
     if ! [ -e build-$preset/build.ninja ] ||
         ! grep -qFx "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" build-$preset/CMakeCache.txt; then
