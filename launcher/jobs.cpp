@@ -141,6 +141,10 @@ void fail_build(LauncherModel& m, const std::string& error, const char* usual) {
     lm_bios_revert_uncommitted(m);
     fail(m, error, usual);
     return_to_setup(m);
+    if (s.kind == BIOS && !m.setup_open) {  // the settings page says why
+        m.bios_status_text = m.job_error;
+        m.bios_rejected = true;
+    }
 }
 
 void finish_tools(LauncherModel& m, bool ok, const std::string& error) {

@@ -101,6 +101,9 @@ void draw_film_optimisation(LauncherModel& m) {
                            "generated C (no setup wizard)."
             : m.job_busy ? "A build job is already running."
                          : "Select a disc image first.");
+    if (!m.job_error.empty() && m.job_error != m.bios_status_text) {
+        text_wrapped(g_th->warn, m.job_error);
+    }
 }
 
 }  // namespace

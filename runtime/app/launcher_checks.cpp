@@ -100,9 +100,10 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
                                              "minute); then it is ready every launch."));
         return;
     }
-    out.needs_backend = can_regenerate;
+    // Where BIOS modules are made, nothing else makes a BIOS part of the game.
+    out.needs_backend = can_regenerate && !modules;
     copy_text(out.message,
-              can_regenerate
+              out.needs_backend
                   ? "This BIOS is not compiled into the current build. Generate & rebuild to "
                     "switch (or use OpenBIOS)."
                   : "This BIOS is not compiled into this build and cannot be added to it. Use "
