@@ -205,6 +205,9 @@ std::string unknown_source(std::string_view item) {
     return "gamepads have no " + std::string(item) + did_you_mean(item, names);
 }
 
+// What the launcher keeps beside a gamepad's own buttons (input/pad_profiles.h).
+constexpr std::string_view ABOUT_GAMEPAD[] = {"deadzone", "name_custom", "name"};
+
 std::string fault_of(std::string_view section, std::string_view key, std::string_view value) {
     if (equal_ignoring_case(section, "controller")) {
         const bool digits = value.find_first_not_of("0123456789") == value.npos;
@@ -212,6 +215,10 @@ std::string fault_of(std::string_view section, std::string_view key, std::string
         return equal_ignoring_case(key, "enabled") ? (known ? "" : "enabled must be true or false")
                : digits                            ? ""
                                                    : std::string(key) + " must be a whole number";
+    }
+    if (std::any_of(std::begin(ABOUT_GAMEPAD), std::end(ABOUT_GAMEPAD),
+                    [key](std::string_view name) { return equal_ignoring_case(key, name); })) {
+        return "";
     }
     for (const std::string_view item : ini_items(value)) {
         if (!item.empty() && !equal_ignoring_case(item, "none") &&
@@ -227,9 +234,12 @@ void report_faults(const IniDocument& file, const std::filesystem::path& path) {
     for (const GamepadRow& row : GAMEPAD_ROW) {
         rows.push_back(row.name);
     }
+    std::vector<std::string_view> own = rows;
+    own.insert(own.end(), std::begin(ABOUT_GAMEPAD), std::end(ABOUT_GAMEPAD));
     file.report_faults(path, {.sections = {{"controller", {"enabled", "device", "deadzone"}},
                                            {"mapping", rows},
-                                           {"mapping.", rows}},
+                                           {"mapping.", own},
+                                           {"gamepads", {}}},
                               .fault = fault_of});
 }
 

@@ -123,7 +123,7 @@ void IniDocument::report_faults(const std::filesystem::path& path, const IniName
                        ? ""
                        : "this is neither a [section] nor a key = value";
         }
-        if (!inside) {
+        if (!inside || inside->keys.empty()) {
             return "";
         }
         if (std::none_of(inside->keys.begin(), inside->keys.end(), [&name](std::string_view key) {

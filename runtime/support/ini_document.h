@@ -20,8 +20,8 @@ std::vector<std::string_view> ini_items(std::string_view text);
 
 // What a file may say, for messages to its player.
 struct IniSection {
-    std::string_view name;  // with a dot at its end it stands for all that begin so
-    std::vector<std::string_view> keys;
+    std::string_view name;               // with a dot at its end it stands for all that begin so
+    std::vector<std::string_view> keys;  // none: it takes any
 };
 struct IniNames {
     std::vector<IniSection> sections;

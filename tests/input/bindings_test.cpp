@@ -5,6 +5,7 @@
 #include "input/gamepad_map.h"
 #include "input/gamepad_ports.h"
 #include "input/host_keymap.h"
+#include "input/pad_profiles.h"
 #include "input/psx_keybinds.h"
 #include "support/ini_document.h"
 #include "support/temporary_folder.h"
@@ -69,6 +70,15 @@ TEST_F(BindingsTest, WhatTheFilesSayInVainIsNamedWithItsLine) {
               "tessarune: config.ini, line 5: [KeyMap] has no VolumUp; did you mean VolumeUp?\n"
               "tessarune: config.ini, line 6: there is no key F99; did you mean F9?\n");
     host_keymap_load(nullptr);
+}
+
+TEST_F(BindingsTest, WhatTheLauncherKeepsOfAGamepadIsNoFault) {
+    PadProfiles profiles;
+    profiles.load(folder / "input.ini");
+    profiles.rename("12ab", "My pad");
+    testing::internal::CaptureStderr();
+    load_input_config((folder / "program").c_str());
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
 TEST_F(BindingsTest, ANewKeyFileHasTheDefaultKeys) {
