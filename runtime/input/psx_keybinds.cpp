@@ -246,7 +246,9 @@ void write_player(IniDocument& file, int player, const Bindings& old) {
 }
 
 std::filesystem::path file_beside(const std::filesystem::path& path) {
-    return (std::filesystem::is_directory(path) ? path : path.parent_path()) / "keybinds.ini";
+    std::error_code ignored;  // what cannot be looked at is no folder
+    return (std::filesystem::is_directory(path, ignored) ? path : path.parent_path()) /
+           "keybinds.ini";
 }
 
 // ---- What is held ----
