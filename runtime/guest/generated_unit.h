@@ -190,7 +190,7 @@ static __attribute__((noinline)) uint8_t* psx_record(const CPUState* cpu, uint32
                    : 0;
     }
     const uint32_t place = (address & 0x7FFFFFFFu) - PSX_SCRATCHPAD_BASE;
-    if (place + size <= PSX_SCRATCHPAD_BYTES) {
+    if (place <= PSX_SCRATCHPAD_BYTES - size) {  // records are never larger
         psx_take_back_cycles(early_cycles);
         return g_psx_scratchpad + place;
     }

@@ -13,7 +13,8 @@
     X(over_data)         \
     X(odd_calls)         \
     X(own_variable)      \
-    X(unrolled)
+    X(unrolled)          \
+    X(into_scratchpad)
 
 #define DECLARE(name) uint32_t name(uint32_t number);
 ODD_FUNCTIONS(DECLARE)

@@ -150,6 +150,17 @@ steps:  .rept   8
         jr      $ra
         nop
 
+# Works on a record that begins before the scratchpad, where there is nothing.
+        function into_scratchpad
+        lui     $t0, 0x1F80
+        sw      $a0, -4($t0)
+        sw      $a0, 0($t0)
+        lw      $v0, -4($t0)
+        lw      $t1, 0($t0)
+        nop
+        jr      $ra
+        addu    $v0, $v0, $t1
+
 # switch_stack(save, load): goes on where the other side called it last.
         function switch_stack
         sw      $sp, 0($a0)
