@@ -45,15 +45,12 @@ bool drop_what_is_too_large(DrawCommand& command) {
     }
     uint8_t drawn = 0;
     command.for_each_triangle([&](const int(&corners)[3]) {
-        if (fits(v[corners[0]], v[corners[1]], v[corners[2]])) {
+        if (fits(v[corners[0]], v[corners[1]], v[corners[2]]) ||
+            (PSX_UNLIKELY(g_pgxp_active) &&
+             gpu_recovers_large_triangle(command, corners, gpu.gp0_command))) {
             drawn |= corners[0] == 0 ? 1 : 2;
         }
     });
-    const bool all = drawn == command.halves;
-    if (!all && PSX_UNLIKELY(g_pgxp_active) &&
-        gpu_recovers_large_polygon(command, gpu.gp0_command)) {
-        return true;
-    }
     command.halves = drawn;
     return drawn != 0;
 }

@@ -161,12 +161,13 @@ bool gpu_corrects_wide_projection() {
            ws_nw_configured_offset() > 0;
 }
 
-bool gpu_recovers_large_polygon(const DrawCommand& command, const uint32_t* words) {
+bool gpu_recovers_large_triangle(const DrawCommand& command, const int (&corners)[3],
+                                 const uint32_t* words) {
     if (!gpu_corrects_wide_projection() || command.source == GPU_NO_SOURCE ||
         gr_backend() != RENDERER_OPENGL) {
         return false;
     }
-    for (int i = 0; i < command.corners; ++i) {
+    for (const int i : corners) {
         const uint32_t word = words[command.vertex_word(i)];
         const int32_t y = sign_extend_11(word >> 16);
         int32_t exact;
@@ -199,7 +200,8 @@ bool gpu_stands_in_space(const DrawCommand& command, const uint32_t* words) {
 void gpu_add_precision(DrawCommand& command, const uint32_t* words) {
     const bool in_space = g_pgxp_in_space && gpu_render_projective_enabled();
     const bool places = in_space || gte_geometry_correction_enabled();
-    if (places && place_vertices(command, words)) {
+    // Corners that stay at whole pixels may have depths all the same, by which they are sorted.
+    if (places && (place_vertices(command, words) || command.has(DRAW_DEPTH))) {
         command.flags |= DRAW_PRECISE;
     }
     const PixelRect& box = command.bounds;

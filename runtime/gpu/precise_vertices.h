@@ -12,7 +12,8 @@ void gpu_add_precision(DrawCommand& command, const uint32_t* words);
 // In a wide picture, where mods ask for it: triangles that are too large for the console only
 // because their corners were cut off at the edge of what it can count are drawn all the same. True
 // when the exact places of all corners are known and belong to them.
-bool gpu_recovers_large_polygon(const DrawCommand& command, const uint32_t* words);
+bool gpu_recovers_large_triangle(const DrawCommand& command, const int (&corners)[3],
+                                 const uint32_t* words);
 
 // An upright quad that shows a flat part of its texture: true when it stands in space, as all
 // corners have places of their own. It would jump if it were drawn as a sprite now, and as a
@@ -30,6 +31,6 @@ struct PreciseDrawStats {
     uint64_t straightened;         // in perspective
     uint64_t no_source, no_depth;  // why others are not
     uint64_t recovered,
-        oversized;  // vertices beyond the edge, and polygons that were kept for them
+        oversized;  // vertices beyond the edge, and triangles that were kept for them
 };
 extern PreciseDrawStats precise_draw_stats;

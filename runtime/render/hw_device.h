@@ -126,7 +126,7 @@ struct HwDevice {
     void (*drop_surface)(int surface);
     void (*clear_surface)(int surface, const PixelRect& area, uint16_t color);
     void (*copy_to_surface)(int surface, const PixelRect& from, int column);  // from the picture
-    // ARGB. False: there was no memory for it.
+    // ARGB; also of the picture. False: there was no memory for it.
     bool (*read_surface)(int surface, const PixelRect& area, uint32_t* out, int stride);
     // The area as an image in a texture's place, which begins with the page's first texel: all of
     // it blends, but what is black without the mask bit is transparent. Holds until the next call;

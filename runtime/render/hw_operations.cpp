@@ -154,6 +154,20 @@ struct ReadBack<software> {
     }
 };
 
+// The card's finer picture. Where there is no memory to read it, it stays as it is.
+void render_display_hires(uint32_t* out, int stride, int x, int y, int w, int h) {
+    hw_take_back("render_display_hires");
+    if (!hw.device || hw.scale == 1 || !hw.device->read_surface) {
+        ReadBack<sw_render_display_hires>::read(out, stride, x, y, w, h);
+        return;
+    }
+    hw_vram_settle();
+    for_each_wrapped_piece(x, y, w, h, [&](const PixelRect& piece, int column, int row) {
+        uint32_t* const to = out + (size_t(row) * size_t(stride / 4) + size_t(column)) * hw.scale;
+        hw.device->read_surface(HwTarget::HW_PICTURE, piece, to, stride);
+    });
+}
+
 // Whether a rectangle may be written, piece by piece where it runs over VRAM's edges: a render pass
 // keeps what it will put back.
 bool may_write(const char* what, int x, int y, int w, int h) {
@@ -254,7 +268,7 @@ GpuBackendOps hw_operations(const char* name) {
         .copy_rect = copy_rect,
         .draw = Mirrored<sw_draw, draw_on_card>::draw,
         .render_display = ReadBack<sw_render_display>::read,
-        .render_display_hires = ReadBack<sw_render_display_hires>::read,
+        .render_display_hires = render_display_hires,
         .vram_write = vram_write,
         .vram_read = ReadBack<sw_vram_read>::read,
         .vram_transfer_in = vram_transfer_in,

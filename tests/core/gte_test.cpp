@@ -5,7 +5,9 @@
 #include <cstring>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
+#include "core/cpu/gte_projection.h"
 #include "core/cpu/gte_watch.h"
 #include "enhance/projection.h"
 
@@ -98,6 +100,28 @@ TEST(Gte, AReplayedProjectionLendsItsMatrixForOneCommand) {
     EXPECT_EQ(cpu.gte_ctrl[5], 0u);
     psx_hle_gte_execute(&cpu, 0x4A180001);
     EXPECT_EQ(cpu.gte_data[14], 50u);
+}
+
+TEST(Gte, AWideDisplayLeavesTheSkysDomeItsWidth) {
+    constexpr uint32_t SITE = 0x80012340;
+    CPUState cpu{};
+    cpu.gte_ctrl[0] = cpu.gte_ctrl[2] = 0x1000;  // no rotation
+    cpu.gte_ctrl[7] = 1000;                      // TRZ
+    cpu.gte_ctrl[26] = 500;                      // H
+    cpu.gte_data[0] = 400;
+    gte_set_display_aspect(16, 9);
+    gte_ws_configure_dome_sites(&SITE, 1);
+    for (const int watched : {0, 1}) {
+        gte_dome_probe(watched, 0);
+        for (const auto& [caller, column] : {std::pair(SITE, 200u), {SITE + 4, 150u}}) {
+            cpu.gpr[GPR_RA] = caller + 8;
+            psx_hle_gte_execute(&cpu, 0x4A180001);
+            EXPECT_EQ(cpu.gte_data[14], column) << "watched: " << watched;
+        }
+    }
+    gte_dome_probe(0, 0);
+    gte_ws_configure_dome_sites(nullptr, 0);
+    gte_set_display_aspect(4, 3);
 }
 
 }  // namespace

@@ -240,7 +240,7 @@ TEST_F(OpenGl, PicturesBetweenFramesShowTheMotion) {
                 continue;
             }
             gl_renderer_render_thread_sync("test");
-            gl_read_wide_surface(GL_GENERATED_SURFACE, {0, 0, 319, 511}, picture.data(), 320 * 4);
+            gl_read_surface(GL_GENERATED_SURFACE, {0, 0, 319, 511}, picture.data(), 320 * 4);
             int column = 320;
             for (int row = 0; row < 480; ++row) {
                 const uint32_t* first = &picture[size_t(row) * 320];

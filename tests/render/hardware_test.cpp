@@ -249,6 +249,34 @@ TEST_P(Hardware, FinePicturesAreTheSameWithBoth) {
     EXPECT_EQ(different, 0);
 }
 
+TEST_P(Hardware, TheFinePictureCanBeReadAcrossVramsEdges) {
+    constexpr int scale = 4, left = 1000, top = 500, width = 48, height = 24;
+    START(scale);
+    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10});
+    send({0x02402010, xy(992, 496), xy(96, 32)});
+    send({0x200000F8, xy(1001, 501), xy(1022, 504), xy(1004, 511)});
+    send({0x2000F800, xy(1, 1), xy(19, 4), xy(3, 11)});
+    std::vector<uint32_t> fine(size_t(width * height * scale * scale));
+    gr_render_display_hires(fine.data(), width * scale * 4, left, top, width, height);
+    const std::vector<uint16_t> vram = whole_vram();
+    const auto at = [&](int x, int y) {
+        const uint32_t c = fine[size_t(y * width * scale + x)];
+        return uint16_t((c >> 19 & 31) | (c >> 11 & 31) << 5 | (c >> 3 & 31) << 10);
+    };
+    int finer = 0;
+    for (int y = 0; y < height * scale; ++y) {
+        for (int x = 0; x < width * scale; ++x) {
+            const int first_x = x / scale * scale, first_y = y / scale * scale;
+            finer += at(x, y) != at(first_x, first_y);
+            const int row = (top + y / scale) % VRAM_HEIGHT;
+            const int column = (left + x / scale) % VRAM_WIDTH;
+            ASSERT_EQ(at(first_x, first_y), vram[size_t(row * VRAM_WIDTH + column)])
+                << column << ", " << row;
+        }
+    }
+    EXPECT_GT(finer, 100);
+}
+
 TEST_P(Hardware, TheGuestReadsWhatWasDrawn) {
     START(2);
     send({0x02FF8040, xy(64, 8), xy(16, 4)});                 // a fill

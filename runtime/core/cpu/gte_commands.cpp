@@ -706,7 +706,7 @@ static bool has_exact_form(uint32_t command) {
 template <bool SQUEEZED>
 [[gnu::noinline]] static bool run_exactly(CPUState* cpu, uint32_t command) {
     Command<Form::EXACT> exact(cpu, command);
-    exact.squeeze = SQUEEZED ? gte_squeeze_now() : nullptr;
+    exact.squeeze = SQUEEZED ? gte_squeeze_now(cpu) : nullptr;
     exact.run_projection();
     return true;
 }
@@ -721,7 +721,7 @@ template <bool SQUEEZED>
     } else if (watches & (VERTICES | GTE_WATCH_SQUEEZE)) {
         Command<Form::NOTED> noted(cpu, command);
         noted.tells_vertices = (watches & VERTICES) != 0;
-        noted.squeeze = watches & GTE_WATCH_SQUEEZE ? gte_squeeze_now() : nullptr;
+        noted.squeeze = watches & GTE_WATCH_SQUEEZE ? gte_squeeze_now(cpu) : nullptr;
         known = noted.run();
     } else {
         known = Command<Form::PLAIN>(cpu, command).run();

@@ -8,6 +8,7 @@
 #include "codegen/overlay_loader.h"
 #include "core/cpu/gte.h"
 #include "core/cpu/gte_places.h"
+#include "core/cpu/gte_projection.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
 #include "core/cpu/table_undo.h"
@@ -273,7 +274,7 @@ namespace {
 ExactClip exact_clip(const CPUState* cpu, int32_t mac0) {
     constexpr int LEFTMOST = -1024, RIGHTMOST = 1023, FARTHEST_EXACT = 4095;
     constexpr int SXY0 = 12, SZ1 = 17, DISTANCE = 26;
-    const uint32_t distance = cpu->gte_ctrl[DISTANCE] & 0xFFFF;
+    const uint32_t distance = gte_projection_distance(cpu->gte_ctrl[DISTANCE] & 0xFFFF);
     int64_t x[3], y[3];
     bool consistent = true, cut = false, on_screen = true, at_edge = false;
     for (int i = 0; i < 3; ++i) {

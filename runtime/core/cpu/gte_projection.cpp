@@ -71,6 +71,12 @@ struct {
     }
 } eye;
 
+// Whether the code that projects is listed as that of the dome, which keeps its width.
+bool projects_dome(const CPUState* cpu) {
+    return !view.dome_sites.empty() &&
+           std::binary_search(view.dome_sites.begin(), view.dome_sites.end(), gte_call_site(cpu));
+}
+
 void follow_view() {
     gte_watch(GTE_WATCH_SQUEEZE, view.squash.changes());
     gte_watch(GTE_WATCH_VIEW, view.distance.load().changes() ||
@@ -183,8 +189,10 @@ int gte_postfx_projection_read(GteScreenProjection* out) {
     return 0;
 }
 
-const GteSqueeze* gte_squeeze_now() {
-    return view.squash.changes() && !gpu_ws_present_native_43() ? &view.squeeze : nullptr;
+const GteSqueeze* gte_squeeze_now(const CPUState* cpu) {
+    return view.squash.changes() && !gpu_ws_present_native_43() && !projects_dome(cpu)
+               ? &view.squeeze
+               : nullptr;
 }
 
 uint32_t gte_projection_distance(uint32_t console) {
@@ -298,17 +306,14 @@ void gte_projection_place(GteProjection* p) {
     if ((!view.squash.changes() && !dome) || gpu_ws_present_native_43()) {
         return;
     }
-    const bool of_dome =
-        std::binary_search(view.dome_sites.begin(), view.dome_sites.end(), gte_call_site(p->cpu));
+    const bool squashed = view.squash.changes() && !projects_dome(p->cpu);
     const bool is_far = p->depth >= uint32_t(std::max(view.far, 0));
-    if (dome && !g_gte_replaying) {
+    if (dome && !squashed && !g_gte_replaying) {
         const int32_t depth = int32_t(p->depth);
         depths = {std::min(depths.least, depth), std::max(depths.most, depth), depths.count + 1,
                   depths.far + is_far};
     }
-    const Ratio spread = view.squash.changes() && !of_dome ? view.squash
-                         : dome && is_far                  ? view.dome
-                                                           : Ratio{};
+    const Ratio spread = squashed ? view.squash : dome && is_far ? view.dome : Ratio{};
     p->x = ofx + spread.of(p->x - ofx);
     p->spread[0] = spread.numerator;
     p->spread[1] = spread.denominator;

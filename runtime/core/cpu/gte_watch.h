@@ -72,7 +72,7 @@ struct GteSqueeze {
           denominator(denominator),
           factor(int64_t((__int128(numerator) << 56) / denominator) + 1) {}
 };
-const GteSqueeze* gte_squeeze_now();  // null: all of it is
+const GteSqueeze* gte_squeeze_now(const CPUState* cpu);  // null: all of it is
 // What integer division would find, for products of an IR register and a quotient. The game waits
 // for screen points, and this takes a quarter of a division's time.
 inline int64_t gte_squeezed(int64_t x, const GteSqueeze& by) {

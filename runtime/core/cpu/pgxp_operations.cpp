@@ -216,7 +216,8 @@ PgxpValue sum(Operand a, Operand b, int sign, uint32_t result) {
     }
     const auto takes_depth = [](const Operand& from, const Operand& other) {
         return has_depth(from.value) && from.value.value == from.word &&
-               (from.value.flags & PGXP_BOTH_VALID) == PGXP_BOTH_VALID && !has_depth(other.value);
+               (from.value.flags & (PGXP_BOTH_VALID | PGXP_UNCLAMPED)) == PGXP_BOTH_VALID &&
+               !has_depth(other.value);
     };
     const Operand* deep = takes_depth(a, b) ? &a : sign > 0 && takes_depth(b, a) ? &b : nullptr;
     if (deep) {

@@ -147,9 +147,23 @@ void main() {
             float(wide.image.height) / scale};
 }
 
-bool gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int stride) {
-    const PixelRect from = gl_in_surface(area);
-    gl.BindFramebuffer(GL_FRAMEBUFFER, at(surface).canvas.color.framebuffer);
+bool gl_read_surface(int surface, const PixelRect& area, uint32_t* out, int stride) {
+    const PixelRect fine = gl_in_surface(area);
+    const GlPlace place = surface == HwTarget::HW_PICTURE
+                              ? gl_find_finest(area)
+                              : GlPlace{&gl_wide_surface(surface), 0, fine};
+    const GlSurface* source = place.surface;
+    PixelRect from = place.texels;
+    if (from.width() != fine.width()) {  // there was no room for a window
+        if (!gl_grow_surface(gl_state.scratch, fine.width(), fine.height())) {
+            return false;
+        }
+        const PixelRect whole = {0, 0, fine.width() - 1, fine.height() - 1};
+        gl_blit(*source, from, gl_state.scratch, whole);
+        source = &gl_state.scratch;
+        from = whole;
+    }
+    gl.BindFramebuffer(GL_FRAMEBUFFER, source->framebuffer);
     gl.PixelStorei(GL_PACK_ROW_LENGTH, stride / 4);
     gl.ReadPixels(from.x0, from.y0, from.width(), from.height(), GL_BGRA, GL_UNSIGNED_BYTE, out);
     gl.PixelStorei(GL_PACK_ROW_LENGTH, 0);

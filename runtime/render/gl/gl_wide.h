@@ -13,7 +13,8 @@ void gl_drop_wide_surface(int surface);
 void gl_clear_wide_surface(int surface, const PixelRect& area, uint16_t color);
 void gl_copy_to_wide_surface(int surface, const PixelRect& from, int column);
 HwReplacement gl_wide_surface_image(int surface, const PixelRect& area);
-bool gl_read_wide_surface(int surface, const PixelRect& area, uint32_t* out, int stride);
+// Of the picture, too.
+bool gl_read_surface(int surface, const PixelRect& area, uint32_t* out, int stride);
 
 // After a change of gl_state.scale. False: the card has no room for them.
 bool gl_rescale_wide_surfaces(int old_scale);
