@@ -43,7 +43,8 @@ int ball_in_sight(int x, int y, int z, int radius) {
         return depth > -radius && aside < half_width_seen(depth) + radius * 13 / 8;
     }
     const int column = (int16_t)GTE_GET(14);
-    const int half_width = radius * (SCREEN_DISTANCE * 5 / 4) / depth + 1;
+    // The further aside, the more columns it takes: those of a wide picture count, too.
+    const int half_width = radius * (SCREEN_DISTANCE * 5 / 4 + FAST->margin / 2) / depth + 1;
     return in_sight(column - half_width, column + half_width, depth);
 }
 

@@ -174,9 +174,9 @@ int ws_draw_area_reach() {
 // ---- Where the world lies -----------------------------------------------------------------------
 
 int ws_view_enabled() {
-    constexpr uint32_t WIDEST = 384;
+    constexpr int WIDEST = 384;
     return (s.manual_anchor || s.follows_camera()) && ws_native_wide_active() &&
-           gpu_ws_display_width() <= WIDEST;
+           ws_disp_w() <= WIDEST;
 }
 
 static bool view_is_sampled() {

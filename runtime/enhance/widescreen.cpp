@@ -9,6 +9,7 @@
 #include "core/cpu/gte_precision.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frozen_time.h"
+#include "enhance/render_passes.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_primitives.h"
 #include "enhance/widescreen_state.h"
@@ -312,7 +313,7 @@ int psx_ws_backdrop_x(int x) {
     if (!gpu_ws_get_placement(&wide)) {
         return x;
     }
-    const int width = ws_disp_w(), centre = width / 2;
+    const int width = ws_disp_w(), centre = ws_disp_x() + width / 2;
     const auto scaled = [x, centre](int64_t numerator, int64_t denominator) {
         const int64_t product = (x - centre) * numerator, half = denominator / 2;
         return centre + int((product + (product < 0 ? -half : half)) / denominator);
@@ -324,7 +325,7 @@ int psx_ws_backdrop_x(int x) {
 // ---- Margins ------------------------------------------------------------------------------------
 
 int psx_ws_x_margin() {
-    if (s.local_view_only) {
+    if (s.local_view_only && !psx_mod_local_view_scope()) {
         return 0;
     }
     if (s.margin_override >= 0) {

@@ -335,7 +335,7 @@ int32_t psx_ws_backdrop_value(int32_t value, bool is_last, int32_t distance, con
     int64_t outwards = backdrop_margin();
     if (outwards == ADAPTIVE) {
         const int64_t width = ws_disp_w(), margin = std::max(psx_ws_x_margin(), 0);
-        outwards = std::min((distance * margin + width - 1) / width, FARTHEST);
+        outwards = std::min((std::abs(int64_t(distance)) * margin + width - 1) / width, FARTHEST);
     } else if (outwards < 0) {
         outwards = FARTHEST;
     }
@@ -378,7 +378,10 @@ int32_t psx_ws_depth_bound(int32_t bound) {
 }
 
 int32_t psx_ws_plane_nx(int32_t value) {
-    int width, height;
+    int width, height, half, shown;
+    if (psx_ws_x_margin() > 0 && ws_local_viewport_layout(nullptr, &half, &shown, nullptr)) {
+        return scaled(value, half, shown);
+    }
     gpu_ws_get_aspect(&width, &height);
     return psx_ws_x_margin() > 0 && width > 0 ? scaled(value, 4 * height, 3 * width) : value;
 }

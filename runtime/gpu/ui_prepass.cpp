@@ -376,7 +376,6 @@ void form_groups(const Screen& screen) {
         const bool above = box.y0 + box.y1 < screen.height;
         items[i].part = {.anchor_x = screen.x + anchor,
                          .anchor_y = above ? box.y0 : box.y1,
-                         .side = side,
                          .group = numbers[i],
                          .shared = shared};
     }

@@ -22,7 +22,6 @@ void gpu_ws_validate_linked_list_node(uint32_t node, uint32_t words);
 // What a command of the list that is being drawn belongs to.
 typedef struct UiPart {
     int32_t anchor_x, anchor_y;  // of its group: the point that stays where it is
-    int32_t side;  // -1 the left edge, 0 the middle or its own place, 1 the right edge
     uint32_t group;
     int32_t shared;  // by two players side by side: each half shows it
 } UiPart;

@@ -202,7 +202,8 @@ bool covers(const DrawCommand& command, const Screen& on) {
     const bool all_columns = box.x0 <= on.x && box.x1 + rectangle >= on.right();
     const bool framed = int(gpu.draw_area_right) - int(gpu.draw_area_left) < on.width;
     return all_columns &&
-           ((rectangle && framed) || (box.y0 <= 0 && box.y1 + rectangle >= on.height()));
+           ((rectangle && framed) || (box.y0 <= 0 && box.y1 + rectangle >= on.height())) &&
+           (rectangle || command.fills_its_box());  // else it belongs to the world
 }
 
 bool is_upright_backdrop(const DrawCommand& command, const Screen& on) {
@@ -272,16 +273,12 @@ bool spread_as_tagged(DrawCommand& command, const WidePlacement& wide, const uin
     return true;
 }
 
-void spread(DrawCommand& command, const WidePlacement& wide, const UiPart* part,
-            const uint32_t* words, int count) {
+void spread(DrawCommand& command, const WidePlacement& wide, const uint32_t* words, int count) {
     if (spread_as_tagged(command, wide, words, count)) {
         return;
     }
     if (!command.has(DRAW_TEXTURED) && !command.has(DRAW_SHADED) && covers(command, Screen())) {
         extend(command, Screen(), wide);
-    } else if (part && !wide_sprite_tag(command.source)) {
-        shift(command, part->side * wide.margin - wide.shift);
-        gpu_ws_note_ui_part_moved();
     } else if (command.corners == 4 && wide.stretches_backdrops &&
                is_upright_backdrop(command, Screen())) {
         stretch(command);
@@ -355,6 +352,28 @@ void feed_back(const DrawCommand& command, int margin) {
 
 // ------------------------------------------------------------------------------------------------
 
+// The black line between two players' halves. One half, shown alone, has a margin there.
+bool divides_players(const DrawCommand& command) {
+    constexpr uint32_t BRIGHT = 0xF8F8F8;  // what is left of a colour in VRAM
+    if ((command.flags & (DRAW_TEXTURED | DRAW_SHADED)) || command.blended() ||
+        (command.vertices[0].color & BRIGHT) || !gpu_ws_netplay_local_viewport_width()) {
+        return false;
+    }
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    const PixelRect& box = command.bounds;
+    const bool polygon = command.shape == DRAW_POLYGON;
+    const int middle = int(display.display_x + display.width / 2) - gpu.draw_offset_x;
+    return box.x0 >= middle - 1 && box.x1 + !polygon <= middle + 1 && box.y0 <= 0 &&
+           box.y1 + !polygon >= display.height && (!polygon || command.fills_its_box());
+}
+
+void draw_into_vram_alone(DrawCommand& command) {
+    gr_wide_disable_target();
+    gp0_draw_placed(command);
+    ws_nw_sync_target();
+}
+
 // What is drawn tells which kind of scene it is.
 [[gnu::always_inline]] inline void watch(const DrawCommand& command) {
     const bool polygon = command.shape == DRAW_POLYGON;
@@ -386,21 +405,25 @@ bool stays_where_it_is(const DrawCommand& command) {
     if (!gpu_ws_get_placement(&wide)) {
         return true;
     }
-    const UiPart* part = gpu_ws_find_ui_part(command.source, words, count);
     if (wide.margin > 0) {
         if (wide_tag(WideTag::REVEAL, command.source, words, count)) {
             clear_beside(command);
         }
-        spread(command, wide, part, words, count);
+        spread(command, wide, words, count);
         return true;
     }
     return wide.squash_numerator == wide.squash_denominator ||
-           place_in_stretched_picture(command, wide, part, words, count);
+           place_in_stretched_picture(
+               command, wide, gpu_ws_find_ui_part(command.source, words, count), words, count);
 }
 
 }  // namespace
 
 bool gpu_place_in_wide_picture(DrawCommand& command, const uint32_t* words, int count) {
+    if (divides_players(command)) [[unlikely]] {
+        draw_into_vram_alone(command);
+        return false;
+    }
     if (stays_where_it_is(command)) [[likely]] {  // nearly all: this way is kept short
         watch(command);
         return true;

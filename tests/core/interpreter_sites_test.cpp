@@ -264,8 +264,14 @@ TEST_F(InterpreterSites, ObjectsBesideTheConeAreKept) {
     psx_write_half(COUNT, 32);
     EXPECT_TRUE(drops(1300)) << "the game's queue is full";
     gpu_ws_set_cull_guard_pixels(0);
+    psx_write_half(COUNT, 0);
+    EXPECT_FALSE(drops(1300));
+    g_wide_pictures = 1;
     margin = 0;
     EXPECT_TRUE(drops(900));
+    margin = 53;
+    EXPECT_TRUE(drops(1400)) << "what was seen before a menu says nothing";
+    g_wide_pictures = 0;
     cone = {};
     gpu_ws_set_aspect_cone(&cone, nullptr, 0);
 }

@@ -379,6 +379,8 @@ TEST_F(WidePicture, FadesAndBarsCoverTheMargins) {
         gpu_place_in_wide_picture(fade, words, 3);
         EXPECT_EQ(fade.bounds, (PixelRect{-53, 0, 372, height - 1}));
     }
+    EXPECT_EQ(shift_of(add({0x28000000, xy(0, -9), xy(340, -9), xy(-30, 250), xy(320, 250)})), 0)
+        << "a piece of the world that is very near";
 }
 
 // Menus and title pictures, mostly: sprites that fill the console's screen and no more.
@@ -509,9 +511,36 @@ TEST_F(WidePicture, OnePlayersHalfIsAPictureOfItsOwn) {
     EXPECT_EQ(shown, 426);
     EXPECT_EQ(extra, 133);
     EXPECT_EQ(ws_nw_configured_offset(), 133);
+    EXPECT_EQ(psx_ws_plane_nx(4260), 1600);
     g_split_screen.left_frames = 9;
     EXPECT_FALSE(ws_local_viewport_layout(&base, nullptr, nullptr, nullptr));
     EXPECT_EQ(ws_nw_configured_offset(), 53);
+    gpu_ws_set_netplay_local_viewport(0, 0);
+    g_split_screen = {};
+}
+
+// The line between both halves is black, and would stand in the margin of either.
+TEST_F(WidePicture, OnePlayersHalfHasNoLineBesideIt) {
+    const std::vector<uint32_t> lines[] = {
+        {0x60000000, xy(159, 0), xy(2, 240)},
+        {0x40000000, xy(160, 0), xy(160, 239)},
+        {0x28000000, xy(159, 0), xy(161, 0), xy(159, 240), xy(161, 240)}};
+    g_split_screen.left_frames = g_split_screen.right_frames = 0;
+    gpu_ws_set_netplay_local_viewport(1, 0);
+    for (const auto& line : lines) {
+        s_frame_count++;
+        for (const uint32_t word : {0xE3000000u, 0xE4000000u | 319 | 239 << 10, 0xE5000000u,
+                                    0x600000F8u, xy(0, 0), xy(320, 240)}) {
+            gpu_write_gp0(word);
+        }
+        for (const uint32_t word : line) {
+            gpu_write_gp0(word);
+        }
+        uint32_t row[426] = {};
+        EXPECT_EQ(gr_render_wide_display(row, sizeof row, 0, 100, 1), 426);
+        EXPECT_EQ(row[133 + 160] & 0xFFFFFF, 0xFF0000u) << std::hex << line[0];
+        EXPECT_EQ(gpu_vram_peek(160, 100), 0) << std::hex << line[0];
+    }
     gpu_ws_set_netplay_local_viewport(0, 0);
     g_split_screen = {};
 }

@@ -259,8 +259,12 @@ uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint
         return result;
     }
     const int32_t margin = psx_ws_x_margin();
-    if (margin <= 0) {
-        return result;
+    if (margin <= 0) {  // the cone forgets what it has seen
+        const bool may_be_cone =
+            in.operation() == Operation::SLT || in.operation() == Operation::SLTI;
+        return g_wide_pictures && may_be_cone && view_cone_has_sites()
+                   ? view_cone_result(cpu, in, result)
+                   : result;
     }
     const int32_t a = int32_t(cpu->gpr[in.rs()]), b = int32_t(cpu->gpr[in.rt()]);
     switch (in.operation()) {
