@@ -264,6 +264,10 @@ uint32_t make_texture(const uint8_t* pixels, int width, int height) {
         gl.DeleteTextures(1, &texture);
         return 0;
     }
+    if (draw_options.anisotropy > 1) {
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_ANISOTROPY, draw_options.anisotropy);
+        gl.GetError();  // older drivers do not know it
+    }
     return texture;
 }
 
