@@ -6,6 +6,7 @@
 
 #include "core/code/interpreter_sites.h"
 #include "core/cpu/gte.h"
+#include "core/cpu/gte_precision.h"
 #include "core/cpu/pgxp.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
@@ -595,7 +596,10 @@ TEST_F(WidePicture, KeepsTrianglesThatTheConsoleOnlySeemsToSeeFromBehind) {
     EXPECT_FALSE(dropped(blade));
     EXPECT_TRUE(dropped({{10, 10}, {30, 10.75}, {20, 10.25}}));
     psx_mod_set_native_wide_nclip_zero_sites(nullptr, nullptr, 0);
+
+    EXPECT_EQ(gte_nclip_exact_sign(0, PLACE), -1);
     gpu_ws_set_precise_nclip(0);
+    EXPECT_EQ(gte_nclip_exact_sign(0, PLACE), 0) << "that triangle is long gone";
 }
 
 }  // namespace

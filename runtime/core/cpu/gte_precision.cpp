@@ -93,8 +93,11 @@ int gte_geometry_correction_enabled() {
 }
 
 void gte_follow_culling() {
-    gte_watch(GTE_WATCH_CULLING,
-              (correction_enabled && pgxp_culling()) || gpu_ws_wants_precise_nclip());
+    const bool on = (correction_enabled && pgxp_culling()) || gpu_ws_wants_precise_nclip();
+    gte_watch(GTE_WATCH_CULLING, on);
+    if (!on) {  // the next tests pass by unseen
+        newest_clip = clip_before = {};
+    }
 }
 
 void gte_record_places(int on) {
@@ -345,9 +348,9 @@ int32_t gte_watched_clip(CPUState* cpu, int32_t mac0) {
     if (!must_be_plain()) {
         mac0 = gte_clip_for_eye(cpu, clip_by_exact_places(cpu, mac0));
     }
-    if (!g_gte_replaying && gpu_ws_precise_nclip_enabled()) {
+    if (!g_gte_replaying) {
         clip_before = newest_clip;
-        newest_clip = exact_clip(cpu, mac0);
+        newest_clip = gpu_ws_precise_nclip_enabled() ? exact_clip(cpu, mac0) : ExactClip{};
     }
     return mac0;
 }
