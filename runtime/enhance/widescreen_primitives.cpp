@@ -102,7 +102,7 @@ WideBackdrop find_part(const DrawCommand& command) {
         return WideBackdrop::BESIDE_SCREEN;
     }
     if (widescreen.phase_backdrop) {
-        return whole_if(!world_began);
+        return whole_if(ws_comes_before_world());
     }
     if (g_ws_bd_phase_mode) {
         return whole_if(!world_began && wide_is_tagged(command.source));
@@ -112,6 +112,10 @@ WideBackdrop find_part(const DrawCommand& command) {
 }
 
 }  // namespace
+
+bool ws_comes_before_world() {
+    return widescreen.phase_backdrop && g_ws_world_frame != s_frame_count;
+}
 
 WideBackdrop ws_backdrop_part(const DrawCommand& command) {
     if (!g_ws_bd_stretch_on || command.shape == DRAW_LINE || ws_draw_area_margin() == 0) {

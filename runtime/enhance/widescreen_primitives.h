@@ -59,7 +59,10 @@ enum class WideBackdrop { NONE, WHOLE, BESIDE_SCREEN };
 WideBackdrop ws_backdrop_part(const DrawCommand& command);
 int ws_stretched_column(int x, WideBackdrop part);  // where it lies then
 
-// The last frame in which a shaded polygon was drawn: what comes before it is backdrop.
+// The last frame in which a shaded polygon was drawn.
 extern uint64_t g_ws_world_frame;
+// All that is drawn now is backdrop, since the game draws its world later (see
+// gpu_ws_set_nw_phase_backdrop).
+bool ws_comes_before_world();
 
 #endif

@@ -30,7 +30,8 @@ void fill() {
     const uint16_t color = draw_color15(words()[0]);
     gr_fill_rect(x, y, w, h, color);
     gpu_timeline_note(GPU_TIMELINE_FILL, uint32_t(x | y << 16), uint32_t(w | h << 16));
-    if (ws_native_wide_active() && gpu_is_display_buffer(x)) {
+    const bool is_local_half = gpu_ws_netplay_local_viewport_width() && x == ws_disp_x();
+    if (ws_native_wide_active() && (gpu_is_display_buffer(x) || is_local_half)) {
         gr_wide_clear(x, y, h, color);
     }
 }

@@ -379,7 +379,7 @@ void draw_into_vram_alone(DrawCommand& command) {
     const bool polygon = command.shape == DRAW_POLYGON;
     if (g_backdrops_watched) {
         if (g_backdrop_frame != s_frame_count && !g_psx_render_pass_active) {
-            backdrop_watch(command, !wide_is_tagged(command.source));
+            backdrop_watch(command, !wide_is_tagged(command.source) && !ws_comes_before_world());
         }
         if (polygon && command.has(DRAW_SHADED)) {
             g_ws_world_frame = s_frame_count;

@@ -393,13 +393,13 @@ TEST_F(WidePicture, NoticesBackdropsThatEndWithTheScreen) {
                 const uint32_t words[] = {0x65808080, xy(x, y), 0x78000000, xy(32, 16)};
                 DrawCommand sprite;
                 EXPECT_TRUE(draw_decode(words, {}, sprite));
-                backdrop_watch(sprite, true);
+                gpu_place_in_wide_picture(sprite, words, 4);
             }
         }
         const uint32_t words[] = {0x20000000, 0, xy(9, 0), xy(0, 9)};
         DrawCommand polygon;
         EXPECT_TRUE(draw_decode(words, {}, polygon));
-        backdrop_watch(polygon, true);
+        gpu_place_in_wide_picture(polygon, words, 4);
         return backdrop_ends_early() != 0;
     };
     EXPECT_FALSE(show_wall(0, 320)) << "once is not enough";
@@ -408,6 +408,10 @@ TEST_F(WidePicture, NoticesBackdropsThatEndWithTheScreen) {
     EXPECT_EQ(backdrop_findings().left_percent, 0u);
     EXPECT_FALSE(show_wall(-64, 384)) << "it goes on in the margins";
     EXPECT_FALSE(show_wall(64, 256)) << "no backdrop at all";
+    gpu_ws_set_nw_phase_backdrop(1);
+    show_wall(0, 320);
+    EXPECT_FALSE(show_wall(0, 320)) << "it is stretched over the margins";
+    gpu_ws_set_nw_phase_backdrop(0);
 }
 
 TEST_F(WidePicture, TheInterfaceStaysWhereTheViewMoves) {
@@ -513,6 +517,12 @@ TEST_F(WidePicture, OnePlayersHalfIsAPictureOfItsOwn) {
     EXPECT_EQ(extra, 133);
     EXPECT_EQ(ws_nw_configured_offset(), 133);
     EXPECT_EQ(psx_ws_plane_nx(4260), 1600);
+    for (const uint32_t word : {0x020000F8u, xy(160, 0), xy(160, 240)}) {
+        gpu_write_gp0(word);
+    }
+    uint32_t row[426] = {};
+    EXPECT_EQ(gr_render_wide_display(row, sizeof row, 160, 100, 1), 426);
+    EXPECT_EQ(row[0] & 0xFFFFFF, 0xFF0000u) << "what clears the half clears its margins";
     g_split_screen.left_frames = 9;
     EXPECT_FALSE(ws_local_viewport_layout(&base, nullptr, nullptr, nullptr));
     EXPECT_EQ(ws_nw_configured_offset(), 53);
