@@ -50,7 +50,8 @@ if(AZUZIRA_PROFILE STREQUAL "generate")
     add_compile_options(-fprofile-generate=${profile_folder} -fprofile-update=single)
     add_link_options(-fprofile-generate=${profile_folder})
 elseif(AZUZIRA_PROFILE STREQUAL "use")
-    add_compile_options(-fprofile-use=${profile_folder} -fprofile-partial-training
+    # Threads that draw together miss some of their counts: without the correction that is an error.
+    add_compile_options(-fprofile-use=${profile_folder} -fprofile-partial-training -fprofile-correction
         -Wno-missing-profile -Wno-coverage-mismatch)
 endif()
 if(AZUZIRA_PROFILE)  # other code is inlined and gives other warnings, and this build is a player's
