@@ -34,7 +34,7 @@ constexpr uint32_t MAX_ROUND_CYCLES = 0x8000;
 constexpr uint64_t MAX_SKIP_CYCLES = 1200000;
 constexpr uint32_t ROUNDS_BEFORE_SKIP = 3;
 constexpr int MAX_CHECK_POINTS_IN_LOOP = 8;
-constexpr int CHECKS_WITHOUT_LOOP = 64;
+constexpr int CHECKS_WITHOUT_LOOP = 16;
 constexpr uint64_t LOOK_AWAY_CYCLES = 4096, LONGEST_LOOK_AWAY = 65536;
 
 // What a round changes: nothing, one register, or too much to be a waiting loop.
