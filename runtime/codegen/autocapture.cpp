@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
 #include <future>
 #include <new>
 #include <optional>
@@ -212,6 +214,7 @@ Gate step() {
 
 void overlay_autocapture_set_enabled(int enabled) {
     s.enabled = enabled != 0;
+    [[maybe_unused]] static const int registered = std::atexit(overlay_autocapture_shutdown);
 }
 
 void overlay_autocapture_tick() {

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
+#include <cstdlib>
 #include <deque>
 #include <mutex>
 #include <new>
@@ -27,8 +28,6 @@ constexpr size_t MOST_PLACES = 4096;
 
 class PreserveWriter {
   public:
-    ~PreserveWriter() { finish(); }
-
     bool take(CaptureSnapshot& snapshot) {
         const std::lock_guard lock(mutex_);
         const size_t size = snapshot.memory();
@@ -168,6 +167,8 @@ bool preserve_snapshot(CaptureSnapshot& snapshot) {
 
 void overlay_capture_set_enabled(int enabled) {
     s.enabled = enabled != 0;
+    // A program may end anywhere. What waits is written while all that writing needs still exists.
+    [[maybe_unused]] static const int registered = std::atexit(overlay_capture_wait_pending);
 }
 
 void overlay_capture_before_dma(uint32_t address, uint32_t size) {

@@ -174,6 +174,16 @@ TEST_F(Capture, CodeIsKeptBeforeTheDiscOverwritesIt) {
     EXPECT_EQ(rest[0]["load_addr"], "0x80110000");
 }
 
+TEST_F(Capture, AProgramThatEndsAtOnceStillKeepsIt) {
+    const auto end = [this] {
+        run_code(0x80100000);
+        overlay_capture_before_dma(0x100000, 2048);
+        std::exit(EXIT_SUCCESS);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(EXIT_SUCCESS), "");
+    EXPECT_EQ(nlohmann::json::parse(content(latest_)).size(), 1u);
+}
+
 TEST_F(Capture, WhatRanBeforeAStateWasLoadedSaysNothingAboutTheCodeInRamNow) {
     run_code(0x80100000);
     overlay_watch_invalidate_after_ram_restore();
