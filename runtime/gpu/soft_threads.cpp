@@ -209,9 +209,12 @@ void publish() {
 inline void wait_for_room(uint32_t units) {
     for (int i = 0; i < threads.count; ++i) {
         const uint32_t needed = threads.written + units - RING_UNITS;
-        if (int32_t(ring.done[i].units - needed) < 0) {
+        uint32_t done = ring.done[i].units;
+        if (int32_t(done - needed) < 0) {
             publish();
-            wait_until_reached(ring.done[i].units, needed);
+            for (; int32_t(done - needed) < 0; done = ring.done[i].units) {
+                ring.done[i].units.wait(done);  // a whole ring lies before it: no use in spinning
+            }
         }
     }
 }

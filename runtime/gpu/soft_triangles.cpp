@@ -294,7 +294,11 @@ void for_each_pass(const Corners& corners, Pass&& pass) {
                                       scale_precise(corners.precise_y[i], s)}
                             : SwPoint{corners.p[i].x * s + left, corners.p[i].y * s};
         }
-        pass(surface, scaled);
+        // Beside a wide picture's screen there is much that VRAM gets nothing of.
+        const auto [first, last] = std::minmax({scaled[0].x, scaled[1].x, scaled[2].x});
+        if (first <= surface.clip.x1 && last >= surface.clip.x0) {
+            pass(surface, scaled);
+        }
     });
 }
 
