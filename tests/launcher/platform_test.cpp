@@ -21,7 +21,6 @@ class Platform : public LauncherTest {
     Platform() {
         setenv("SDL_VIDEODRIVER", "offscreen", 1);
         setenv("SDL_VIDEO_DRIVER", "offscreen", 1);
-        SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     }
     ~Platform() override {
         launcher_platform_close(window_);
@@ -30,6 +29,8 @@ class Platform : public LauncherTest {
         }
     }
     bool open(const char* display, int width, int height) {
+        // SDL takes the environment as it is at its first call.
+        SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
         setenv("XJV_FORCE_USABLE_BOUNDS", display, 1);
         return launcher_platform_open(window_, "Test", width, height);
     }
@@ -78,6 +79,7 @@ TEST_F(Platform, ClosesAWindowThatAnotherProgramHasDestroyed) {
         GTEST_SKIP() << "there is no X server, or nobody who could destroy the window";
     }
     setenv("SDL_VIDEODRIVER", "x11", 1);
+    setenv("SDL_VIDEO_DRIVER", "x11", 1);
     ASSERT_TRUE(open("1600x1200", 320, 240));
     psx_outlive_x_errors();
     const Sint64 number = SDL_GetNumberProperty(SDL_GetWindowProperties(window_.window),
