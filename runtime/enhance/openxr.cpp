@@ -104,7 +104,8 @@ int psx_openxr_surface_valid(const OpenXrSurface* surface) {
 
 int psx_mod_openxr_surface(const OpenXrSurface* surface) {
     constexpr size_t PIXEL = 4;
-    if (g_psx_render_pass_active || !psx_openxr_surface_valid(surface) || !psx_openxr_session_active()) {
+    if (g_psx_render_pass_active || !psx_openxr_surface_valid(surface) ||
+        !psx_openxr_session_active()) {
         return 0;
     }
     Surface& kept = s.surfaces[surface->index];

@@ -176,7 +176,7 @@ struct Placement {
                 shown_height};
     }
     OsdOverlay menu(int width, int height) const {
-        return {nullptr, width, height, 0, 0, picture_width, picture_height};
+        return {nullptr, width, height, 0, 0, picture_width, picture_height, 1};
     }
 };
 

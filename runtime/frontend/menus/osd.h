@@ -44,9 +44,10 @@ struct OsdOverlay {
     const uint32_t* pixels;
     int width, height;
     float x, y, shown_width, shown_height;
+    int block = 2;  // its finest lines are as many of its pixels wide
 
-    // Scaled by whole or half steps, it needs no smoothing.
-    bool is_sharp() const { return std::fmod(shown_width * 2, float(width)) == 0; }
+    // When all of its lines keep their thickness without smoothing.
+    bool is_sharp() const { return std::fmod(shown_width * float(block), float(width)) == 0; }
 };
 
 constexpr int OSD_MOST_OVERLAYS = 4;
