@@ -78,6 +78,16 @@ fs::path window_size_file(const BrannicLauncherCGameInfo* game) {
                : fs::path();
 }
 
+// A player who comes from a match wants to know why it ended, and finds the way to the next one.
+void come_back_from_match(LauncherModel& m) {
+    const char* const why = environment_text(MATCH_END_VARIABLE);
+    if (why && m.game.netplay_available) {
+        m.netplay.match_end = why;
+        launcher_model_set_view(m, LAUNCHER_VIEW_NETPLAY_MODE);
+    }
+    unsetenv(MATCH_END_VARIABLE);  // this once
+}
+
 // ---- Time since the first mark ----
 
 bool timing_wanted() {
@@ -119,6 +129,7 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
     LauncherModel m;
     m.program_folder = text_or(folder, "");
     launcher_model_init(m, settings, game, disc);
+    come_back_from_match(m);
     m.settings_persisted = launcher_settings_supported(m.game);
     launcher_binds_load(m.controls, m.game.config_path, m.game.keybinds_path);
     const BrannicLauncherCSettings earlier = m.settings;

@@ -178,7 +178,7 @@ typedef struct BrannicLauncherCDiscVerify {
     int32_t verdict;  // LAUNCHER_DISC_...
     int32_t track_count;
     int32_t fingerprint_ok;  // may be played
-    char fingerprint[65];
+    char fingerprint[65];    // of its table of contents; empty: not for matches
     char message[160];
     int32_t reserved2;
     int32_t regional_pick;  // belongs to another build of the game

@@ -39,6 +39,9 @@ bool in_room(const LauncherModel& m) {
 void follow_room(LauncherModel& m) {
     const bool inside = in_room(m);
     if (inside && m.view != LAUNCHER_VIEW_LOBBY) {
+        if (m.view != LAUNCHER_VIEW_NETPLAY) {  // back from a match: the room was entered earlier
+            m.netplay.mode = connected(m) ? NetplayMode::ONLINE : NetplayMode::LAN;
+        }
         launcher_model_set_view(m, LAUNCHER_VIEW_LOBBY);
     } else if (!inside && m.view == LAUNCHER_VIEW_LOBBY) {
         m.netplay.joined_lan = m.netplay.room_settings_open = m.netplay.room_mods_open = false;
@@ -57,7 +60,9 @@ void keep_browsing(LauncherModel& m) {
         np_ask_for_name(m);
     }
     if (!n.list_requested) {
+        const std::string told = n.status;  // why the player is back from a room, for example
         np_refresh_lobby_list(m);
+        n.status = told.empty() ? n.status : told;
     }
     lobby_tell(m, &LobbyHost::lan_discovery, static_cast<int>(n.mode));
     const bool waits = n.status.starts_with("Connecting");
@@ -86,6 +91,19 @@ void report_ourselves(const LauncherModel& m) {
 
 fs::path network_settings(const LauncherModel& m) {
     return launcher_model_player_folder(m) / "saves/netplay/network settings";
+}
+
+// The lobby with this address, as the service lists it now.
+std::optional<BrannicLauncherCLobby> find_lobby(const LauncherModel& m,
+                                                const std::string& address) {
+    for (int i = 0, count = lobby_ask(m, &LobbyHost::lobby_count, 0); i < count; i++) {
+        BrannicLauncherCLobby lobby = {};
+        if (lobby_ask(m, &LobbyHost::lobby_list_entry, 0, i, &lobby) &&
+            field_text(lobby.address) == address) {
+            return lobby;
+        }
+    }
+    return std::nullopt;
 }
 
 std::string usual_room_name(const LauncherModel& m) {
@@ -195,7 +213,7 @@ void np_refresh_lobby_list(LauncherModel& m) {
         np_connect_and_list(m);
     }
     m.netplay.list_requested = true;
-    m.netplay.selected = -1;
+    m.netplay.selected.clear();
 }
 
 void np_connect_and_list(LauncherModel& m) {
@@ -235,6 +253,7 @@ std::string np_join(LauncherModel& m, const std::string& address, int room_size,
     n.lan_address = n.joined_lan ? address.substr(LAN_PREFIX.size()) : "";
     n.room_size =
         room_size > 1 ? room_size : launcher_model_netplay_room_max_players(m, n.joined_lan);
+    n.password.clear();
     return "";
 }
 
@@ -243,28 +262,41 @@ void np_join_selected(LauncherModel& m) {
     if (!lobby_host(m)) {
         return;
     }
-    if (n.selected < 0) {
+    if (n.selected.empty()) {
         n.status = "Select a lobby from the server list.";
         return;
     }
-    BrannicLauncherCLobby lobby = {};
-    if (!lobby_ask(m, &LobbyHost::lobby_list_entry, 0, n.selected, &lobby)) {
+    const auto lobby = find_lobby(m, n.selected);
+    if (!lobby) {
         n.status = "Selected lobby is no longer available.";
-        return;
-    }
-    if (lobby.has_password && !n.password_open) {
+    } else if (lobby->has_password) {
         n.password.clear();
         n.status.clear();
-        n.password_open = true;
-        return;
+        n.locked = n.selected;
+    } else {
+        n.status =
+            np_join(m, n.selected, lobby->room_size, "",
+                    {"No LAN/Direct IP lobby at that address. If the host is online, join from the "
+                     "server list.",
+                     "Could not join lobby."});
     }
-    n.status = np_join(
-        m, field_text(lobby.address), lobby.room_size, n.password_open ? n.password : "",
-        {n.password_open ? "No LAN/Direct IP lobby at that address."
-                         : "No LAN/Direct IP lobby at that address. If the host is online, join "
-                           "from the server list.",
-         "Could not join lobby."});
-    n.password_open &= !n.status.empty();
+}
+
+void np_join_locked(LauncherModel& m) {
+    NetplayState& n = m.netplay;
+    const auto lobby = find_lobby(m, n.locked);
+    n.status = lobby ? np_join(m, n.locked, lobby->room_size, n.password,
+                               {"No LAN/Direct IP lobby at that address.", "Could not join lobby."})
+                     : "Selected lobby is no longer available.";
+    n.refused = !n.status.empty();
+    if (!n.refused) {
+        n.locked.clear();
+    }
+}
+
+std::string np_locked_name(const LauncherModel& m) {
+    const auto lobby = find_lobby(m, m.netplay.locked);
+    return lobby ? field_text(lobby->name) : "";
 }
 
 void np_host_lobby(LauncherModel& m) {
@@ -496,6 +528,11 @@ bool np_take_name(LauncherModel& m) {
         lobby_tell(m, &LobbyHost::lobby_set_name, static_cast<const char*>(m.settings.player_name));
     }
     return true;
+}
+
+std::string np_server(const LauncherModel& m) {
+    return m.netplay.server.empty() ? lobby_text(m, &LobbyHost::lobby_default_url)
+                                    : m.netplay.server;
 }
 
 // ---- What outlasts a run -----------------------------------------------------------------------

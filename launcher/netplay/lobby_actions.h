@@ -17,7 +17,9 @@ bool np_card_usable(const LauncherModel& m);  // our memory card can come into a
 void np_refresh_host_ip(LauncherModel& m);  // which addresses this machine has
 void np_refresh_lobby_list(LauncherModel& m);
 void np_connect_and_list(LauncherModel& m);
-void np_join_selected(LauncherModel& m);
+void np_join_selected(LauncherModel& m);  // or asks for its password
+void np_join_locked(LauncherModel& m);    // with the password in the dialog
+std::string np_locked_name(const LauncherModel& m);
 
 // Joins a lobby from a port of our own. What went wrong; "" for success.
 struct JoinErrors {
@@ -52,5 +54,6 @@ bool np_take_name(LauncherModel& m);  // the name in the dialog; false with its 
 
 // ---- The file beside the player's settings ----
 
+std::string np_server(const LauncherModel& m);  // the player's own, else the usual one
 void np_read_network_settings(LauncherModel& m);
 void np_save_network_settings(const LauncherModel& m);

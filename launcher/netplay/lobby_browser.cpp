@@ -42,23 +42,25 @@ void cell(const ThemeColor& ink, std::string_view words, float row) {
 
 // ---- Lobbies -----------------------------------------------------------------------------------
 
-void draw_lobby_row(LauncherModel& m, int index, const BrannicLauncherCLobby& lobby) {
+void draw_lobby_row(LauncherModel& m, const BrannicLauncherCLobby& lobby) {
+    const std::string address = field_text(lobby.address);
     const auto join = [&] {
-        m.netplay.selected = index;
+        m.netplay.selected = address;
         m.netplay.status.clear();
         np_join_selected(m);
     };
     ImGui::TableNextRow(ImGuiTableRowFlags_None, LOBBY_ROW);
     ImGui::TableNextColumn();
     const ImVec2 at = ImGui::GetCursorPos();
-    if (ImGui::Selectable("##lobby_row", m.netplay.selected == index,
+    const bool marked = m.netplay.selected == address;  // else two clicks meant two lobbies
+    if (ImGui::Selectable("##lobby_row", marked,
                           ImGuiSelectableFlags_SpanAllColumns |
                               ImGuiSelectableFlags_AllowItemOverlap |
                               ImGuiSelectableFlags_AllowDoubleClick,
                           {0, LOBBY_ROW - 6})) {
-        m.netplay.selected = index;
+        m.netplay.selected = address;
         m.netplay.status.clear();
-        if (ImGui::IsMouseDoubleClicked(ImGuiMouseButton_Left)) {
+        if (marked && ImGui::IsMouseDoubleClicked(ImGuiMouseButton_Left)) {
             join();
         }
     }
@@ -99,6 +101,7 @@ void draw_lobbies(LauncherModel& m) {
         text_wrapped(g_th->warn, m.netplay.status);
         gap(4);
     }
+    bool any = false;
     begin_cells(12);
     if (ImGui::BeginTable("netplay_lobby_table", 5,
                           ImGuiTableFlags_SizingStretchProp | ImGuiTableFlags_BordersInnerH |
@@ -109,23 +112,22 @@ void draw_lobbies(LauncherModel& m) {
         ImGui::TableSetupColumn("Latency", ImGuiTableColumnFlags_WidthFixed, 64);
         ImGui::TableSetupColumn("##join", ImGuiTableColumnFlags_WidthFixed, 66);
         ImGui::TableHeadersRow();
-        bool any = false;
         for (int i = 0, count = lobby_ask(m, &LobbyHost::lobby_count, 0); i < count; i++) {
             BrannicLauncherCLobby lobby = {};
             if (lobby_ask(m, &LobbyHost::lobby_list_entry, 0, i, &lobby)) {
                 any = true;
-                ImGui::PushID(i);
-                draw_lobby_row(m, i, lobby);
+                ImGui::PushID(field_text(lobby.address).c_str());
+                draw_lobby_row(m, lobby);
                 ImGui::PopID();
             }
-        }
-        if (!any) {
-            ImGui::TableNextRow(ImGuiTableRowFlags_None, LOBBY_ROW);
-            cell(g_th->text_dim, "No lobbies yet - host one.", LOBBY_ROW - 6);
         }
         ImGui::EndTable();
     }
     end_cells();
+    if (!any) {
+        gap(6);
+        text(g_th->text_dim, "No lobbies yet - host one.");
+    }
 }
 
 // ---- Players online ----------------------------------------------------------------------------
@@ -231,8 +233,14 @@ const char* automatch_help(const LauncherModel& m, const Automatch& match) {
 }
 
 void open_network_settings(LauncherModel& m) {
-    m.netplay.new_server = lobby_text(m, &LobbyHost::lobby_default_url);
+    m.netplay.new_server = np_server(m);
     m.netplay.network_open = true;
+}
+
+void open_direct_join(LauncherModel& m) {
+    m.netplay.password.clear();
+    m.netplay.status.clear();
+    m.netplay.direct_open = true;
 }
 
 constexpr char REFRESH_HELP[] = "Reload server lobbies and rescan LAN/Direct IP";
@@ -258,7 +266,9 @@ void draw_narrow_footer(LauncherModel& m, const Automatch& match) {
     }
     tooltip(REFRESH_HELP);
     if (m.netplay.mode == NetplayMode::LAN) {
-        m.netplay.direct_open |= ImGui::MenuItem("Join Direct");
+        if (ImGui::MenuItem("Join Direct")) {
+            open_direct_join(m);
+        }
     } else {
         if (choice(automatch_label(m, match), false, match.clickable())) {
             np_toggle_automatch(m);
@@ -321,7 +331,9 @@ void draw_browser_footer(LauncherModel& m) {
     tooltip(REFRESH_HELP);
     ImGui::SetCursorScreenPos({right - HOST, at.y});
     if (m.netplay.mode == NetplayMode::LAN && host) {
-        m.netplay.direct_open |= button("Join Direct", {HOST, BUTTON});
+        if (button("Join Direct", {HOST, BUTTON})) {
+            open_direct_join(m);
+        }
         return;
     }
     if (neon_cta("##np_automatch", automatch_label(m, match).c_str(), {HOST, BUTTON},

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "launcher/moderation.h"
 #include "launcher/netplay/lobby_actions.h"
@@ -24,6 +25,13 @@ Answer form_buttons(const char* accept, bool enabled, bool entered, ImVec2 size 
     ImGui::SameLine(0, g_th->space_sm);
     const bool cancelled = button("Cancel", SMALL) || dialog_cancelled();
     return {cancelled, !cancelled && (accepted || (entered && enabled))};
+}
+
+// The next field takes the keyboard when its dialog opens, and again when what it held was refused.
+void focus_field(LauncherModel& m) {
+    if (std::exchange(m.netplay.refused, false) || ImGui::IsWindowAppearing()) {
+        ImGui::SetKeyboardFocusHere();
+    }
 }
 
 void draw_problem(const std::string& words) {
@@ -85,9 +93,7 @@ void draw_player_name(LauncherModel& m) {
         draw_account(m);
         field_caption(np_signed_in_name(m).empty() ? "Other players see this name."
                                                    : "Display name (other players see this)");
-        if (ImGui::IsWindowAppearing()) {
-            ImGui::SetKeyboardFocusHere();
-        }
+        focus_field(m);
         const std::string before = n.name;
         const bool entered = text_field("##player_name", n.name, content_width(),
                                         {.report = Report::ENTER, .most_bytes = 63});
@@ -103,7 +109,7 @@ void draw_player_name(LauncherModel& m) {
                 launcher_model_set_view(m, LAUNCHER_VIEW_DASHBOARD);
             }
         } else if (answer.accepted) {
-            n.name_open = !np_take_name(m);
+            n.name_open = n.refused = !np_take_name(m);
         }
     });
 }
@@ -115,6 +121,7 @@ void draw_network_settings(LauncherModel& m) {
     dialog("Network Settings", n.network_open, 520, [&] {
         section_title("Network settings");
         field_caption("Lobby server URL");
+        focus_field(m);
         const bool entered = text_field("##lobby_server_url", n.new_server, content_width(),
                                         {.report = Report::ENTER, .most_bytes = 255});
         const Answer answer = form_buttons("Save", !n.new_server.empty(), entered);
@@ -130,21 +137,20 @@ void draw_network_settings(LauncherModel& m) {
 
 void draw_password(LauncherModel& m) {
     NetplayState& n = m.netplay;
-    dialog("Join Lobby", n.password_open, 400, [&] {
+    dialog("Join Lobby", !n.locked.empty(), 400, [&] {
         section_title("Join lobby");
+        text(g_th->text, elide_right(np_locked_name(m), content_width()));
         field_caption("Password");
-        if (ImGui::IsWindowAppearing()) {
-            ImGui::SetKeyboardFocusHere();
-        }
+        focus_field(m);
         const bool entered =
             text_field("##join_password", n.password, content_width(),
                        {.report = Report::ENTER, .most_bytes = 63, .letters = Letters::HIDDEN});
         draw_problem(n.status);
         const Answer answer = form_buttons("Join", true, entered);
         if (answer.cancelled) {
-            n.password_open = false;
+            n.locked.clear();
         } else if (answer.accepted) {
-            np_join_selected(m);
+            np_join_locked(m);
         }
     });
 }
@@ -166,6 +172,9 @@ void draw_direct_join(LauncherModel& m) {
         const float width = content_width();
         const float bottom = column(at, width - PORT - g_th->space_sm, [&] {
             field_caption("Host IP");
+            if (ImGui::IsWindowAppearing()) {
+                ImGui::SetKeyboardFocusHere();
+            }
             text_field("##direct_ip", n.direct_address, content_width(), {.most_bytes = 63});
         });
         column({at.x + width - PORT, at.y}, PORT, [&] {
@@ -175,6 +184,9 @@ void draw_direct_join(LauncherModel& m) {
         });
         ImGui::Dummy({width, bottom - at.y});
         field_caption("Password (optional)");
+        if (std::exchange(n.refused, false)) {
+            ImGui::SetKeyboardFocusHere();
+        }
         const bool entered =
             text_field("##direct_password", n.password, width,
                        {.report = Report::ENTER, .most_bytes = 63, .letters = Letters::HIDDEN});
@@ -191,7 +203,21 @@ void draw_direct_join(LauncherModel& m) {
                 {"No response from that IP:port. Check the host is in the LAN waiting room, UDP is "
                  "forwarded, and the firewall allows the game port.",
                  "Could not join (lobby full, already started, or game/version mismatch)."});
-            n.direct_open = !n.status.empty();
+            n.direct_open = n.refused = !n.status.empty();
+        }
+    });
+}
+
+// ---- The end of a match ------------------------------------------------------------------------
+
+void draw_match_end(LauncherModel& m) {
+    std::string& why = m.netplay.match_end;
+    dialog("Back from the match", !why.empty(), 460, [&] {
+        section_title("Back from the match");
+        text_wrapped(g_th->text, why);
+        gap(8);
+        if (button("OK", SMALL, Look::PRIMARY) || dialog_cancelled()) {
+            why.clear();
         }
     });
 }
@@ -395,6 +421,7 @@ void draw_netplay_dialogs(LauncherModel& m) {
     if (!lobby_host(m)) {
         return;
     }
+    draw_match_end(m);
     draw_player_name(m);
     draw_network_settings(m);
     draw_host_dialog(m);

@@ -36,7 +36,7 @@ struct NetplayState {
 
     // ---- Lobbies ----
     bool list_requested = false;
-    int selected = -1;
+    std::string selected;  // the marked lobby's address; the list's rows move
     std::optional<std::string> blocked_accounts;  // as the server knows them
 
     // ---- Dialogs ----
@@ -46,8 +46,12 @@ struct NetplayState {
     std::string new_server;
     bool host_open = false, host_lan = false;
     std::string room_name, room_name_error, host_password, host_error;
-    bool password_open = false, direct_open = false;
-    std::string password, direct_address = "127.0.0.1", direct_port = "7777";
+    std::string locked;  // address of the lobby that asks for a password; empty: none does
+    bool direct_open = false;
+    std::string direct_address = "127.0.0.1", direct_port = "7777";
+    std::string password;   // for the one of the two dialogs that is open
+    bool refused = false;   // the open dialog's field is to take letters again
+    std::string match_end;  // why the match ended from which the player comes
     bool queues_open = false, moderation_open = false, report_open = false;
     struct Report {
         std::string message, player, note, error;

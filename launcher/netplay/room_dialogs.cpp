@@ -58,12 +58,10 @@ void draw_lan_address(LauncherModel& m) {
 }
 
 void draw_server_address(LauncherModel& m) {
-    std::string server = lobby_text(m, &LobbyHost::lobby_default_url);
-    if (server.empty()) {
-        server = m.netplay.server.empty() ? "lobby server" : m.netplay.server;
-    }
+    const std::string server = np_server(m);
     field_caption("Lobby Server");
-    np_copyable_readonly_input("##lobby_server", server, content_width());
+    np_copyable_readonly_input("##lobby_server", server.empty() ? "lobby server" : server,
+                               content_width());
     char relay[200] = "";
     if (lobby_ask(m, &LobbyHost::match_relay_text, 0, relay, static_cast<int>(sizeof relay)) &&
         *relay) {

@@ -6,6 +6,7 @@
 
 void draw_lobby_settings(LauncherModel& m, const LobbySnapshot& room);
 void draw_lobby_mods(LauncherModel& m, const LobbySnapshot& room);
+std::vector<std::string> lobby_plan_names(const LauncherModel& m);  // the host's mods
 void draw_swap_question(LauncherModel& m, const LobbySnapshot& room);
 void draw_game_needed(LauncherModel& m, const LobbySnapshot& room);
 void draw_files_needed(LauncherModel& m, const LobbySnapshot& room);

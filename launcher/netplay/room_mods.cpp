@@ -169,6 +169,13 @@ void draw_downloads(LauncherModel& m, int missing) {
     }
 }
 
+// Of what a guest has already, only what he could find among his own mods.
+bool plan_shows(const LauncherModel& m, const BrannicLauncherCLobbyMod& mod) {
+    BrannicLauncherCModPackage package = {};
+    std::copy_n(mod.package_id, sizeof package.id - 1, package.id);
+    return !mod.installed || launcher_mod_package_listed(m.game.mod_provider, package);
+}
+
 void draw_plan(LauncherModel& m) {
     const int count = lobby_ask(m, &LobbyHost::lobby_mod_count, 0);
     const int missing = lobby_ask(m, &LobbyHost::lobby_missing_mod_count, 0);
@@ -183,9 +190,7 @@ void draw_plan(LauncherModel& m) {
             }
             other_image |=
                 !mod.installed && field_text(mod.note).find("image") != std::string::npos;
-            BrannicLauncherCModPackage package = {};
-            std::copy_n(mod.package_id, sizeof package.id - 1, package.id);
-            if (!mod.installed || launcher_mod_package_listed(m.game.mod_provider, package)) {
+            if (plan_shows(m, mod)) {
                 draw_lobby_mod(m, i, mod, possible);
             }
         }
@@ -223,6 +228,17 @@ void draw_plan(LauncherModel& m) {
 }
 
 }  // namespace
+
+std::vector<std::string> lobby_plan_names(const LauncherModel& m) {
+    std::vector<std::string> names;
+    for (int i = 0, count = lobby_ask(m, &LobbyHost::lobby_mod_count, 0); i < count; i++) {
+        BrannicLauncherCLobbyMod mod = {};
+        if (lobby_ask(m, &LobbyHost::lobby_mod, 0, i, &mod) && plan_shows(m, mod)) {
+            names.push_back(field_text(mod.name));
+        }
+    }
+    return names;
+}
 
 void draw_lobby_mods(LauncherModel& m, const LobbySnapshot& room) {
     bool& wanted = m.netplay.room_mods_open;

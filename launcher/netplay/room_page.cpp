@@ -202,28 +202,33 @@ void draw_lobby(LauncherModel& m) {
 }
 
 void draw_lobby_footer(LauncherModel& m) {
-    constexpr float LEAVE = 150, SIDE = 130, PLAY = 210;
+    constexpr float PLAY = 210, LEAST_NOTE = 80;
+    const bool roomy = content_width() >= 680;
+    const float leave = roomy ? 150 : 120, side = roomy ? 130 : 100;
     const LobbySnapshot room = np_lobby_snapshot(m);
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const float right = at.x + content_width();
     const auto stand_beside_play = [&](std::string_view words, float from, float to) {
+        if (to - from < LEAST_NOTE) {
+            return;
+        }
         const std::string shown = elide_right(words, to - from);
         ImGui::SetCursorScreenPos({to - text_width(shown), at.y});
         center_in_row(BUTTON);
         text(g_th->text_dim, shown);
     };
-    if (button("Leave Lobby", {LEAVE, BUTTON}, Look::DANGER)) {
+    if (button("Leave Lobby", {leave, BUTTON}, Look::DANGER)) {
         np_leave_room(m);
     }
     ImGui::SameLine(0, 10);
-    if (button(room.local_is_host ? "Settings" : "Room Info", {SIDE, BUTTON})) {
+    if (button(room.local_is_host ? "Settings" : "Room Info", {side, BUTTON})) {
         m.netplay.room_settings_open = true;
     }
     tooltip(room.local_is_host ? "Room address, match settings, and the mod plan"
                                : "Room address and the settings the host chose");
     if (m.game.mod_provider) {
         ImGui::SameLine(0, 10);
-        if (button(room.local_is_host ? "Mods" : "View Mods", {SIDE, BUTTON})) {
+        if (button(room.local_is_host ? "Mods" : "View Mods", {side, BUTTON})) {
             m.netplay.room_mods_open = true;
         }
         tooltip(room.local_is_host ? "Pick the mods everyone in this lobby will run"
@@ -252,18 +257,19 @@ void draw_lobby_footer(LauncherModel& m) {
 }
 
 std::string lobby_mod_summary(const LauncherModel& m) {
-    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
-    if (!mods) {
+    std::vector<std::string> names;
+    if (!lobby_ask(m, &LobbyHost::room_is_host, 0)) {
+        names = lobby_plan_names(m);
+    } else if (!m.game.mod_provider) {
         return "LOBBY";
-    }
-    std::string first;
-    int enabled = 0;
-    for (const ListedModFeature* item : listed_mod_features(mods)) {
-        if (item->feature.enabled && enabled++ == 0) {
-            first = field_text(item->feature.name);
+    } else {
+        for (const ListedModFeature* item : listed_mod_features(m.game.mod_provider)) {
+            if (item->feature.enabled) {
+                names.push_back(field_text(item->feature.name));
+            }
         }
     }
-    return enabled == 0   ? "Mods: vanilla match"
-           : enabled == 1 ? fmt::format("Mods: {}", first)
-                          : fmt::format("Mods: {} +{} more", first, enabled - 1);
+    return names.empty()       ? "Mods: vanilla match"
+           : names.size() == 1 ? fmt::format("Mods: {}", names[0])
+                               : fmt::format("Mods: {} +{} more", names[0], names.size() - 1);
 }

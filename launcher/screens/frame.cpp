@@ -347,18 +347,18 @@ void draw_footer(LauncherModel& m) {
     }
 
     float x = right - PLAY_WIDTH;
-    const float play_x = x;
+    const float play_x = x, side = std::min(SIDE_WIDTH, x - left - 12);
     focus_footer();
     if (m.resume) {
-        x -= SIDE_WIDTH + 12;
+        x -= side + 12;
         ImGui::SetCursorScreenPos({x, at.y});
-        if (button("QUIT GAME", {SIDE_WIDTH, PLAY_HEIGHT})) {
+        if (button("QUIT GAME", {side, PLAY_HEIGHT})) {
             m.outcome = LAUNCHER_OUTCOME_QUIT;
         }
     } else if (m.game.netplay_available && m.view <= LAUNCHER_VIEW_CONTROLLER) {
-        x -= SIDE_WIDTH + 12;
+        x -= side + 12;
         ImGui::SetCursorScreenPos({x, at.y});
-        if (button("NETPLAY", {SIDE_WIDTH, PLAY_HEIGHT})) {
+        if (button("NETPLAY", {side, PLAY_HEIGHT})) {
             launcher_model_set_view(m, LAUNCHER_VIEW_NETPLAY_MODE);
         }
     }

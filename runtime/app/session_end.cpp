@@ -31,6 +31,7 @@
 #include "input/card_files.h"
 #include "input/gamepad_ports.h"
 #include "input/mouse_policy.h"
+#include "launcher/netplay/handover.h"
 #include "mods/mod_session.h"
 #include "netplay/lobby.h"
 #include "netplay/netplay.h"
@@ -196,9 +197,11 @@ std::optional<int> run_guest(LaunchState& launch) {
     shutdown_runtime();
     const bool wants_launcher = to_lobby();
     if (wants_launcher) {
-        if (const char* const text = netplay_exit_text()) {
-            std::fprintf(stderr, "tessarune: %s\n", text);
+        const char* const why = netplay_exit_text();
+        if (why) {
+            std::fprintf(stderr, "tessarune: %s\n", why);
         }
+        setenv(MATCH_END_VARIABLE, why ? why : "The match ended.", true);
         psx_lobby_set_ready(0);
         psx_lobby_clear_launch_pending();
         psx_clear_return_to_lobby();

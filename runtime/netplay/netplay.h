@@ -57,17 +57,28 @@ void psx_netplay_bind_guest_saves(void);
 void psx_netplay_bind_cpu(CPUState* cpu);
 void psx_netplay_release_pads(void);  // both ports' pad protocol back to idle
 
+// What is asked most: whether a session runs; whether frames are simulated again after a rollback,
+// when output to the player is skipped; whether the drive's commands are traced. At every interrupt
+// check a pending snapshot may be taken or applied. Without a library the answers are constant, so
+// that callers lose their netplay paths at compile time.
 #ifdef PSX_NETPLAY_LIBRARY  // tests play matches without one
 int psx_netplay_active(void);
 int psx_netplay_is_resimulating(void);
+int psx_netplay_cd_bisect_active(void);
+void psx_netplay_poll_snap(CPUState* cpu, uint32_t resume_pc);
 #else
-// Whether a session runs, and whether frames are simulated again after a rollback; output to the
-// player is then skipped. Constant, so that callers lose their netplay paths at compile time.
 static inline int psx_netplay_active(void) {
     return 0;
 }
 static inline int psx_netplay_is_resimulating(void) {
     return 0;
+}
+static inline int psx_netplay_cd_bisect_active(void) {
+    return 0;
+}
+static inline void psx_netplay_poll_snap(CPUState* cpu, uint32_t resume_pc) {
+    (void)cpu;
+    (void)resume_pc;
 }
 #endif
 int psx_netplay_is_running(void);  // the link is up and the simulation runs
@@ -118,11 +129,6 @@ int psx_netplay_consume_load_apply_failed(void);
 int psx_netplay_request_save(int slot);  // 0: refused
 int psx_netplay_request_load(int slot);  // 0: refused
 
-// Takes or applies a pending snapshot at a safe point; asked at every interrupt check.
-static inline void psx_netplay_poll_snap(CPUState* cpu, uint32_t resume_pc) {
-    (void)cpu;
-    (void)resume_pc;
-}
 void psx_netplay_on_rb_snap_loaded(void);
 void psx_netplay_hc_fork_recovery_restart(void);
 void psx_netplay_hc_fork_recovery_clear(void);
@@ -133,9 +139,6 @@ void psx_netplay_link_diag(char* text, int size);
 int psx_netplay_diag_snapshot(char* text, int size, int* max_players, int* players);
 void psx_netplay_diag_tick(void);
 void psx_netplay_cd_bisect_arm(void);
-static inline int psx_netplay_cd_bisect_active(void) {
-    return 0;
-}
 
 // Local half of a split screen ----------------------------------------------------------------
 

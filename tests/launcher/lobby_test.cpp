@@ -60,7 +60,7 @@ TEST_F(Lobby, LeadsFromTheDashboardToTheMatch) {
     EXPECT_TRUE(lobby_.connected);
     EXPECT_THAT(words_, AllOf(HasSubstr(emoji_display("Sunday ☀️")), HasSubstr("34 ms")));
 
-    m.netplay.selected = 0;
+    m.netplay.selected = "a";
     np_join_selected(m);
     frame();
     EXPECT_EQ(m.view, LAUNCHER_VIEW_LOBBY);
@@ -161,21 +161,13 @@ TEST_F(Lobby, IgnoredPlayersStayUnheardAfterARestart) {
 
 TEST_F(Lobby, SaysWhyNobodyCouldJoin) {
     open();
-    const auto join = [&](int lobby) {
+    const auto join = [&](const char* lobby) {
         m.netplay.selected = lobby;
         np_join_selected(m);
         return m.netplay.status;
     };
-    EXPECT_EQ(join(-1), "Select a lobby from the server list.");
-    EXPECT_EQ(join(9), "Selected lobby is no longer available.");
-    join(1);
-    EXPECT_TRUE(m.netplay.password_open);
-    m.netplay.password = "lead";
-    EXPECT_EQ(join(1), "Incorrect password.");
-    m.netplay.password = "tin";
-    EXPECT_EQ(join(1), "");
-    EXPECT_FALSE(m.netplay.password_open);
-    EXPECT_EQ(lobby_.last_join, "locked tin");
+    EXPECT_EQ(join(""), "Select a lobby from the server list.");
+    EXPECT_EQ(join("gone"), "Selected lobby is no longer available.");
 
     const struct {
         const char *code, *text;
@@ -189,6 +181,49 @@ TEST_F(Lobby, SaysWhyNobodyCouldJoin) {
         EXPECT_THAT(m.netplay.status, HasSubstr(error.text));
         EXPECT_EQ(lobby_.error, "");
     }
+}
+
+TEST_F(Lobby, APasswordReachesOnlyTheLobbyThatAskedForIt) {
+    open();
+    m.netplay.selected = "locked";
+    np_join_selected(m);
+    frame();
+    EXPECT_TRUE(dialog_shows("Join Lobby"));
+    lobby_.lobbies.insert(lobby_.lobbies.begin(), TestLobby::lobby("trap", "Anybody's room", 1));
+    type("lead");
+    press(SDL_SCANCODE_RETURN);
+    EXPECT_EQ(m.netplay.status, "Incorrect password.");
+    EXPECT_EQ(lobby_.last_join, "locked lead");
+    for (int i = 0; i < 4; i++) {  // the field still takes what is typed
+        press(SDL_SCANCODE_BACKSPACE);
+    }
+    type("tin");
+    press(SDL_SCANCODE_RETURN);
+    EXPECT_EQ(lobby_.last_join, "locked tin");
+    EXPECT_EQ(m.view, LAUNCHER_VIEW_LOBBY);
+    EXPECT_EQ(m.netplay.password, "");
+}
+
+TEST_F(Lobby, WhoIsSentOutOfARoomReadsWhy) {
+    enter(false);
+    m.netplay.mode = NetplayMode::LAN;
+    lobby_.error = "peer_disconnected";
+    lobby_.inside = false;
+    frame();
+    frame();
+    EXPECT_EQ(m.view, LAUNCHER_VIEW_NETPLAY);
+    EXPECT_THAT(words_, HasSubstr("The other player stopped responding."));
+}
+
+TEST_F(Lobby, AGuestReadsTheHostsMods) {
+    BrannicLauncherCLobbyMod mod = {};
+    copy_text(mod.name, "Bronze wheels");
+    lobby_.mods = {mod};
+    enter(false);
+    EXPECT_THAT(words_, HasSubstr("Mods: Bronze wheels"));
+    lobby_.mods.clear();
+    frame();
+    EXPECT_THAT(words_, HasSubstr("Mods: vanilla match"));
 }
 
 TEST_F(Lobby, AMatchWithoutTheGameIsRefused) {
@@ -214,6 +249,7 @@ TEST_F(Lobby, RemembersItsAddresses) {
     m.netplay = {};
     open();
     EXPECT_EQ(m.netplay.port, "7801");
+    EXPECT_EQ(np_server(m), "wss://tin.invalid:1");
     EXPECT_THAT(lobby_.log, HasSubstr("url wss://tin.invalid:1\n"));
 }
 
