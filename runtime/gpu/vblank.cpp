@@ -73,12 +73,6 @@ void gpu_vblank_tick() {
     }
 }
 
-void gpu_vblank_host_turn() {
-    if (frontend_step && !psx_netplay_active()) {
-        frontend_step();
-    }
-}
-
 void gpu_vblank_run_deferred_present() {
     if (deferred_step_runs || psx_get_in_exception()) {
         return;

@@ -14,9 +14,6 @@ void gpu_set_vblank_callback(void (*present)(void));
 
 void gpu_vblank_tick(void);
 
-// The frontend step alone, for a guest that has been stuck in a handler for long.
-void gpu_vblank_host_turn(void);
-
 // Called at every interrupt check; runs a frontend step that is owed.
 extern int g_gpu_present_pending;
 void gpu_vblank_run_deferred_present(void);

@@ -130,13 +130,16 @@ enum : uint32_t { MODE_CALL = 0x1000, MODE_MARK = 0x2000 };
 // Offsets in an event record.
 enum : uint32_t { CLASS = 0, STATUS = 4, SPEC = 8, MODE = 12, HANDLER = 16, RECORD_SIZE = 28 };
 
-// False when it went elsewhere instead of returning.
+// False when it went elsewhere instead of returning. No state is kept meanwhile: what comes after
+// the handler is known here alone.
 static bool call_handler(CPUState* cpu, uint32_t handler) {
     const uint32_t ra = cpu->gpr[GPR_RA];
     const int phase = g_exec_phase;
     cpu->gpr[GPR_RA] = psx_bios_image.deliver_event_ret;
     g_exec_phase = 3;
+    psx_snapshot_host_call_begin();
     psx_dispatch_call(cpu, handler, psx_bios_image.deliver_event_ret);
+    psx_snapshot_host_call_end();
     g_exec_phase = phase;
     if (g_psx_call_bail) {
         return false;

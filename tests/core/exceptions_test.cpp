@@ -123,13 +123,14 @@ TEST_F(Exceptions, AHandlerMayBeInterruptedItself) {
             psx_mtc0(cpu, COP0_SR, cpu->cop0[COP0_SR] | SR_IEC);
             psx_irq_raise(IRQ_DMA, 0);
             EXPECT_EQ(psx_block_end(cpu, HANDLER + 4), 1);
+            EXPECT_TRUE(psx_get_in_exception());
         } else {
             acknowledge(IRQ_DMA);
             return_from_exception(cpu);
         }
     };
     s_functions[HANDLER + 4] = [](CPUState* cpu) {
-        EXPECT_TRUE(psx_get_in_exception());
+        EXPECT_FALSE(psx_get_in_exception());  // ordinary code, with interrupts on
         cpu->cop0[COP0_EPC] = MAIN + 8;
         return_from_exception(cpu);
     };
@@ -154,7 +155,7 @@ TEST_F(Exceptions, AVBlankInsideAHandlerWaitsForItsEnd) {
     s_functions[HANDLER] = [](CPUState* cpu) {
         if (s_trace.empty()) {
             acknowledge(IRQ_CDROM);
-            psx_cpu_charge(2 * PSX_VBLANK_CYCLES_NTSC);
+            psx_cpu_charge(PSX_VBLANK_CYCLES_NTSC);
             EXPECT_EQ(g_vblank_raise_count, 0u);
         }
         s_trace.push_back(int(i_stat));
@@ -165,7 +166,7 @@ TEST_F(Exceptions, AVBlankInsideAHandlerWaitsForItsEnd) {
     go_on_at(MAIN);
     psx_cpu_charge(200);
     go_on_at(MAIN);
-    EXPECT_EQ(g_vblank_raise_count, 2u);
+    EXPECT_EQ(g_vblank_raise_count, 1u);
     EXPECT_EQ(s_trace, (std::vector<int>{0, 1}));
 }
 
@@ -201,6 +202,20 @@ TEST_F(Exceptions, SoftwareInterruptsAndMasks) {
     EXPECT_EQ(s_trace.size(), 1u);
 }
 
+// A soft reset: the handler goes back to a saved context, with interrupts on.
+TEST_F(Exceptions, AHandlerMayNeverReturn) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        acknowledge(IRQ_VBLANK);
+        psx_mtc0(cpu, COP0_SR, cpu->cop0[COP0_SR] | SR_IEC);
+        cpu->pc = DONE;
+    };
+    for (uint32_t frame = 1; frame <= 20; frame++) {
+        psx_cpu_charge(PSX_VBLANK_CYCLES_NTSC);
+        EXPECT_EQ(go_on_at(MAIN), DONE);
+        EXPECT_EQ(g_vblank_raise_count, frame);
+    }
+}
+
 // Host code stands in for a kernel function and calls the game's, which returns from the exception.
 TEST_F(Exceptions, AHandlerMayBeLeftOutOfAHostCall) {
     s_functions[MAIN] = [](CPUState* cpu) {
@@ -214,6 +229,17 @@ TEST_F(Exceptions, AHandlerMayBeLeftOutOfAHostCall) {
         g_psx_call_bail = 0;
     };
     s_functions[OTHER] = return_from_exception;
+    run(&cpu, MAIN);
+    EXPECT_EQ(cpu.pc, MAIN + 4);
+
+    // The same with interrupts on since the handler's beginning.
+    s_functions[OTHER] = [](CPUState* cpu) {
+        psx_mtc0(cpu, COP0_SR, cpu->cop0[COP0_SR] | SR_IEC);
+        EXPECT_EQ(psx_block_end(cpu, OTHER + 4), 0);
+        EXPECT_FALSE(psx_get_in_exception());
+        return_from_exception(cpu);
+    };
+    psx_cpu_charge(200);
     run(&cpu, MAIN);
     EXPECT_EQ(cpu.pc, MAIN + 4);
 }

@@ -36,24 +36,13 @@ TEST_F(GuestTime, ASecondBringsSixtyFrames) {
     g_psx_vblank_cycles = PSX_VBLANK_CYCLES_NTSC;
 }
 
-int s_host_turns;
-
-TEST_F(GuestTime, AStuckHandlerLeavesTheHostItsTurns) {
-    s_host_turns = 0;
-    gpu_set_vblank_callback([] { s_host_turns++; });
+TEST_F(GuestTime, AHandlerThatDoesNotEndGetsItsVBlanks) {
     g_psx_in_exception = 1;
-    const auto pass = [](uint32_t frames) {
-        for (uint32_t cycles = 0; cycles < frames * g_psx_vblank_cycles; cycles += 100) {
-            psx_native_span_charge(100);
-        }
-    };
-    pass(20);
-    EXPECT_EQ(s_host_turns, 0);  // games may take their time
-    pass(60);
-    EXPECT_NEAR(s_host_turns, 50, 1);
-    EXPECT_EQ(g_vblank_raise_count, 0u);
+    for (uint32_t cycles = 0; cycles < 10 * g_psx_vblank_cycles + 50000; cycles += 100) {
+        psx_native_span_charge(100);
+    }
+    EXPECT_EQ(g_vblank_raise_count, 10u);
     g_psx_in_exception = 0;
-    gpu_set_vblank_callback(nullptr);
 }
 
 uint64_t s_sampled_periods;

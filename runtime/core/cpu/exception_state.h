@@ -17,22 +17,23 @@ constexpr uint64_t NEVER_CHECKED = UINT64_MAX;
 enum BlockReason : uint16_t {
     BLOCK_NOTHING = 0,
     BLOCK_DELIVERED = 0x100,
-    BLOCK_NESTED = 0x201,
+    BLOCK_IN_HANDLER = 0x201,
     BLOCK_HOLDOFF = 0x202,
     BLOCK_IEC = 0x203,
     BLOCK_MASKED = 0x204,
     BLOCK_NONE_YET = 0xFFFF
 };
 
-// A handler under way.
+// A handler that has not returned yet, and what it interrupted.
 struct Handler {
     CPUState* cpu;
     IrqContextRecord* record;
+    uint32_t epc, sp;
     uint32_t lines, istat, tcb;  // when it was entered
     uint64_t start_cycle;
     int dispatch_depth;
 };
-constexpr uint32_t MOST_HANDLERS = 2;  // one may be interrupted itself
+constexpr uint32_t MOST_HANDLERS = 8;  // the oldest beyond that have been left for good
 
 struct Passes {
     uint64_t all, masked, idle, total, decisions;
@@ -41,12 +42,12 @@ struct Passes {
 };
 
 struct DeliveryTests {
-    uint64_t deliverable, nothing, masked, holdoff, nested;
+    uint64_t deliverable, nothing, masked, holdoff;
 };
 
 struct State {
     Handler handlers[MOST_HANDLERS];
-    uint32_t depth;  // of them
+    uint32_t handler_count;
 
     uint32_t last_check_pc;
     uint32_t compiled_resume_pc;

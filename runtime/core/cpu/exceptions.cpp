@@ -22,6 +22,9 @@
 // dispatch loop. There the handler runs like any other code, and its RFE goes wherever the kernel
 // sends it: back to the interrupted code, whose registers the kernel has kept, or into another
 // thread.
+//
+// A handler that switches interrupts on again is ordinary code from then on: it may wait for the
+// next one, and it need not return at all.
 
 uint64_t g_irq_deliver_count, g_vblank_deliver_count, g_cdrom_deliver_count;
 uint64_t g_exc_cycles_total, g_exc_exits_total;
@@ -129,6 +132,21 @@ void abandon_calls(const Handler& handler) {
     }
 }
 
+// The handler that the guest returns from, as a position in the list from 1; 0: none. One that had
+// interrupts on is told from the kernel's other exceptions by where the guest goes.
+uint32_t handler_at_its_end() {
+    uint32_t position = s.handler_count;
+    while (position > 0 && !g_psx_in_exception) {
+        const Handler& handler = s.handlers[position - 1];
+        const uint32_t* gpr = handler.cpu->gpr;
+        if (psx_same_place(gpr[GPR_K0], handler.epc) && gpr[GPR_SP] == handler.sp) {
+            break;
+        }
+        position--;
+    }
+    return position;
+}
+
 // A handler that acknowledged nothing would be entered again at once, for ever.
 uint64_t holdoff_after(uint32_t istat_at_delivery) {
     if (pending_lines() && i_stat == istat_at_delivery) {
@@ -153,13 +171,19 @@ void exceptions::deliver(CPUState* cpu) {
     g_cdrom_deliver_count += lines >> IRQ_CDROM & 1;
     ls_note_exception_entry();
 
-    s.handlers[s.depth++] = {.cpu = cpu,
-                             .record = start_record(cpu, lines),
-                             .lines = lines,
-                             .istat = i_stat,
-                             .tcb = psx_sched_current_tcb(cpu),
-                             .start_cycle = psx_cycle_count,
-                             .dispatch_depth = g_psx_dispatch_depth};
+    if (s.handler_count == MOST_HANDLERS) {
+        std::copy(s.handlers + 1, s.handlers + MOST_HANDLERS, s.handlers);
+        s.handler_count--;
+    }
+    s.handlers[s.handler_count++] = {.cpu = cpu,
+                                     .record = start_record(cpu, lines),
+                                     .epc = epc,
+                                     .sp = cpu->gpr[GPR_SP],
+                                     .lines = lines,
+                                     .istat = i_stat,
+                                     .tcb = psx_sched_current_tcb(cpu),
+                                     .start_cycle = psx_cycle_count,
+                                     .dispatch_depth = g_psx_dispatch_depth};
     s.taken++;
     g_psx_in_exception = true;
     psx_enter_exception(cpu, EXCEPTION_INTERRUPT, epc, 0);
@@ -167,11 +191,13 @@ void exceptions::deliver(CPUState* cpu) {
 }
 
 void psx_leave_handler() {
-    if (!g_psx_in_exception) {
+    const uint32_t position = handler_at_its_end();
+    if (position == 0) {
         return;
     }
-    const Handler& handler = s.handlers[--s.depth];
-    g_psx_in_exception = s.depth > 0;
+    const Handler& handler = s.handlers[position - 1];
+    s.handler_count = position - 1;
+    g_psx_in_exception = false;  // whatever was interrupted had interrupts on
     const uint32_t tcb = psx_sched_current_tcb(handler.cpu);
     finish_record(handler.cpu, handler.record, tcb == handler.tcb);
     count_exception_time(handler.lines, psx_cycle_count - handler.start_cycle);
@@ -196,7 +222,7 @@ void psx_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_dela
 
 void psx_finish_handler(CPUState* cpu, uint32_t resume_pc) {
     if (g_psx_in_exception) {
-        s.handlers[s.depth - 1].dispatch_depth++;
+        s.handlers[s.handler_count - 1].dispatch_depth++;
     }
     psx_dispatch_call(cpu, cpu->pc, resume_pc);
 }
@@ -215,7 +241,7 @@ uint32_t psx_rfe_mark_escape(uint32_t value) {
 
 void psx_restore_state_escape() {
     if (g_psx_in_exception) {
-        const Handler& handler = s.handlers[s.depth - 1];
+        const Handler& handler = s.handlers[s.handler_count - 1];
         handler.record->state_restores++;
         debug_server_log_restore_event(1, handler.cpu->pc, 2);
         abandon_calls(handler);
@@ -262,7 +288,7 @@ int psx_irq_resume_context_snapshot_safe() {
 void exceptions_resync_after_restore() {
     psx_interrupts_need_check();
     g_psx_in_exception = false;
-    s.depth = 0;
+    s.handler_count = 0;
     s.holdoff_until = 0;
     psx_irq_clear_resume_latches();
     s.passes.since_vblank = 0;

@@ -35,6 +35,7 @@ void psx_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_dela
 
 // ---- Inside a handler ----
 
+// Since the delivery of an interrupt the guest has neither returned nor switched interrupts on.
 extern int g_psx_in_exception;
 static inline int psx_get_in_exception(void) {
     return g_psx_in_exception;

@@ -64,9 +64,6 @@ void interrupt_checks_note_vblank(void);  // restarts the count of checks in thi
 
 // ---- What reports read ----
 
-// Why interrupts inside a handler had to wait.
-extern uint64_t g_nestgate_depth, g_nestgate_iec;
-
 // Checks that were made. Those that quiet blocks passed over count nowhere.
 uint64_t psx_interrupt_total_checks(void);
 uint32_t psx_interrupt_fast_maintenance(void);  // passes that looked for requests

@@ -28,8 +28,7 @@ namespace {
 constexpr uint32_t CAUSE_IP2 = 1u << 10;
 constexpr uint32_t CARD_QUIET_FRAMES = 10;
 constexpr uint32_t SPU_IRQ_ENABLE = 1u << 6;
-// No handler takes that long: it is stuck, and its player still wants to close the window.
-constexpr uint32_t STUCK_FRAMES = 30;
+constexpr uint32_t HANDLER_CYCLES = 0x8000;
 
 struct Controller {
     uint32_t* cause;
@@ -54,6 +53,13 @@ uint64_t card_hold_cycles() {
     const uint64_t quiet = now > s.serial_activity_cycle ? now - s.serial_activity_cycle : 0;
     const uint64_t limit = uint64_t(CARD_QUIET_FRAMES) * g_psx_vblank_cycles;
     return quiet < limit ? limit - quiet : 0;
+}
+
+// The step of a frame reads and changes the guest, so it waits until a handler has ended. Some
+// handlers do not end before they see the VBlank.
+uint32_t handler_hold_cycles() {
+    const uint32_t late = s.cycles_since_vblank - g_psx_vblank_cycles;
+    return psx_get_in_exception() && late < HANDLER_CYCLES ? HANDLER_CYCLES - late : 0;
 }
 
 void raise_vblank() {
@@ -130,15 +136,10 @@ void interrupts_service_scheduled_events() {
     if (sio_get_seq() != s.serial_sequence) {
         note_serial_activity();
     }
-    while (s.cycles_since_vblank >= g_psx_vblank_cycles && !psx_get_in_exception() &&
-           card_hold_cycles() == 0) {
+    while (interrupts_cycles_to_vblank() == 0) {
         s.cycles_since_vblank -= g_psx_vblank_cycles;
         interrupt_checks_note_vblank();
         raise_vblank();
-    }
-    if (s.cycles_since_vblank >= STUCK_FRAMES * g_psx_vblank_cycles) {
-        s.cycles_since_vblank -= g_psx_vblank_cycles;
-        gpu_vblank_host_turn();
     }
 }
 
@@ -146,12 +147,7 @@ uint32_t interrupts_cycles_to_vblank() {
     if (s.cycles_since_vblank < g_psx_vblank_cycles) {
         return g_psx_vblank_cycles - s.cycles_since_vblank;
     }
-    if (psx_get_in_exception()) {
-        // The handler's end asks for service; only a stuck one gets here.
-        const uint32_t stuck = STUCK_FRAMES * g_psx_vblank_cycles;
-        return stuck > s.cycles_since_vblank ? stuck - s.cycles_since_vblank : 0;
-    }
-    return uint32_t(card_hold_cycles());
+    return std::max(handler_hold_cycles(), uint32_t(card_hold_cycles()));
 }
 
 uint32_t interrupts_get_cycles_since_vblank() {

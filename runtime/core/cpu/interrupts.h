@@ -49,8 +49,8 @@ void interrupts_resync_after_restore(void);
 void interrupts_advance_cycles(uint32_t cycles);
 void interrupts_service_scheduled_events(void);  // raises every VBlank that is due
 
-// Cycles until the next VBlank can be raised. One that falls due in an interrupt handler or during
-// a memory-card transfer is held back: 0xFFFFFFFF, or the end of the card's patience.
+// Cycles until the next VBlank is raised. One that falls due in an interrupt handler or during a
+// memory-card transfer is held back for a while.
 uint32_t interrupts_cycles_to_vblank(void);
 
 uint32_t interrupts_get_cycles_since_vblank(void);

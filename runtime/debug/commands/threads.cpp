@@ -198,10 +198,10 @@ void handle_freeze_check(const char* request, Reply& reply) {
                {"pczero_in_exc", g_pczero_in_exc},
                {"pczero_async_rfe", hex(0)},
                {"pczero_dirty_safe", hex(g_pczero_dirty_safe)},
-               {"nestgate_depth", g_nestgate_depth},
+               {"nestgate_depth", 0},
                {"nestgate_rfepend", 0},
                {"nestgate_escreason", 0},
-               {"nestgate_iec", g_nestgate_iec},
+               {"nestgate_iec", 0},
                {"hist", list({})}});
 }
 
