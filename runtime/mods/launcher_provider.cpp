@@ -342,6 +342,12 @@ int feature_get(void*, int index, BrannicLauncherCModFeature* out) {
             break;
         }
     }
+    const RuntimeMods& mods = runtime_mods();
+    if (!out->has_diagnostic &&
+        !package_is_for(package, mods.game_id, mods.exe_digest,
+                        mods.disc_digest.empty() ? nullptr : &mods.disc_digest)) {
+        put(out->diagnostic, "Made for another game: does nothing in this one.");
+    }
     out->hidden = feature.hidden;
     out->channel = int32_t(feature.channel);
     out->quick_visible = manager().quick_visible(package.id, feature.id);

@@ -144,4 +144,9 @@ class ModPackageManager {
                           const std::string& disc_sha256, bool skip_prepared_media) const;
 };
 
+// Whether the package is made for a game. Any other stays out of its plan, whatever the player has
+// switched on. A null digest: which disc it will be is not known yet.
+bool package_is_for(const ModPackage& package, const std::string& game_id,
+                    const std::string& exe_sha256, const std::string* disc_sha256);
+
 }  // namespace TessaruneV4

@@ -15,17 +15,6 @@ using ActivePackages = std::map<std::string, ModPackageRef>;
 
 constexpr std::string_view BUILTIN = "builtin:";
 
-bool matches_target(const ModPackage& package, const std::string& game_id,
-                    const std::string& exe_sha256, const std::string& disc_sha256, bool any_disc) {
-    const auto fits = [](const std::string& wanted, const std::string& actual) {
-        return wanted.empty() || wanted == actual;
-    };
-    return std::any_of(package.targets.begin(), package.targets.end(), [&](const ModTarget& t) {
-        return (t.game_id == "*" || t.game_id == game_id) && fits(t.exe_sha256, exe_sha256) &&
-               (any_disc || fits(t.disc_sha256, disc_sha256));
-    });
-}
-
 void check_relations(const ActivePackages& active, const ModPackage& package,
                      std::vector<std::string>& errors) {
     for (const ModRequirement& dependency : package.dependencies) {
@@ -154,6 +143,17 @@ ModResolution refused(ModResolution plan) {
 
 }  // namespace
 
+bool package_is_for(const ModPackage& package, const std::string& game_id,
+                    const std::string& exe_sha256, const std::string* disc_sha256) {
+    const auto fits = [](const std::string& wanted, const std::string& actual) {
+        return wanted.empty() || wanted == actual;
+    };
+    return std::any_of(package.targets.begin(), package.targets.end(), [&](const ModTarget& t) {
+        return (t.game_id == "*" || t.game_id == game_id) && fits(t.exe_sha256, exe_sha256) &&
+               (!disc_sha256 || fits(t.disc_sha256, *disc_sha256));
+    });
+}
+
 const ModSelection& PlanContext::selection_of(const std::string& package) const {
     static const ModSelection NONE;
     const auto found = selections.find(package);
@@ -185,10 +185,8 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
                          })) {
             continue;
         }
-        if (matches_target(*package, game_id, exe_sha256, disc_sha256, any_disc)) {
+        if (package_is_for(*package, game_id, exe_sha256, any_disc ? nullptr : &disc_sha256)) {
             active[id] = package;
-        } else {
-            plan.errors.push_back("package does not target this game/image: " + id);
         }
     }
     for (const auto& [id, package] : active) {

@@ -114,7 +114,7 @@ TEST(Plan, OrdersPackagesAndReportsTheirRelations) {
     mods.add("a", ANY + on("f"));
     mods.add("b", ANY + on("f") + depends("c", "^1.0.0"));
     mods.add("c", ANY + on("f"));
-    mods.add("off", "[[target]]\ngame_id = \"other\"\n" + feature("f"));
+    mods.add("off", "[[target]]\ngame_id = \"other\"\n" + on("f"));  // made for another game
     ModResolution plan = plan_of(mods);
     ASSERT_TRUE(plan.ok);
     std::string order;
@@ -125,11 +125,9 @@ TEST(Plan, OrdersPackagesAndReportsTheirRelations) {
 
     mods.add("a", "conflicts = [\"b\"]\n" + ANY + on("f") + depends("d", "*"));
     mods.add("c", ANY + on("f") + depends("b", "^2.0.0"));
-    mods.add("off", "[[target]]\ngame_id = \"other\"\n" + on("f"));
     plan = plan_of(mods);
     EXPECT_EQ(plan.errors,
-              (std::vector<std::string>{"package does not target this game/image: off",
-                                        "a requires enabled package d", "a conflicts with b",
+              (std::vector<std::string>{"a requires enabled package d", "a conflicts with b",
                                         "c requires b ^2.0.0", "dependency cycle includes b"}));
 }
 
