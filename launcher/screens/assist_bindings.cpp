@@ -40,11 +40,14 @@ std::string key_label(int scancode) {
     return scancode > 0 ? key_on_keyboard(scancode) : "(unbound)";
 }
 
-// A button as wide as its cell; true when it begins to listen.
-bool binding_button(const std::string& words, bool listens) {
+// A button as wide as its cell; true when it begins to listen. `others` share what it shows.
+bool binding_button(const std::string& words, bool listens, const std::string& others = "") {
     const float width = content_width();
     const std::string shown = elide_right(words, width - 12) + "###binding";
-    return button(shown.c_str(), {width, 0}, listens ? Look::CHOSEN : Look::NORMAL);
+    const bool clicked =
+        key_button(shown.c_str(), {width, 0}, listens, others.empty() ? g_th->text : g_th->warn);
+    tooltip(others.empty() ? "" : "Also bound to: " + others);
+    return clicked;
 }
 
 void draw_key(LauncherModel& m, int control) {
@@ -54,7 +57,8 @@ void draw_key(LauncherModel& m, int control) {
                                            m.capture_index == control;
     const std::string label = hotkey >= 0 ? m.controls.hotkeys[static_cast<size_t>(hotkey)]
                                           : key_label(m.settings.assist_keys[control]);
-    if (!binding_button(listens ? "[ press a key... ]" : label, listens)) {
+    if (!binding_button(listens ? "[ press a key... ]" : label, listens,
+                        others_on_key(m, label, -1, hotkey))) {
         return;
     }
     if (hotkey >= 0) {

@@ -12,6 +12,8 @@
 #include "launcher/screens/panels.h"
 #include "launcher/screens/ui_input.h"
 #include "launcher/screens/widgets.h"
+#include "support/ascii.h"
+#include "support/ini_document.h"
 
 namespace {
 
@@ -324,33 +326,16 @@ void draw_pad_cell(LauncherModel& m, int index, float width) {
     }
 }
 
-struct KeyUse {
-    int count = 0;
-    std::string others;  // names of the buttons that share the key
-};
-
-KeyUse uses_of(const LauncherModel& m, const std::string& key, int index) {
-    KeyUse use;
-    for (int i = 0; i < button_count(m); i++) {
-        const int here = (key_text(m, i, 0) == key) + (key_text(m, i, 1) == key);
-        use.count += here;
-        if (here > (i == index ? 1 : 0)) {
-            use.others += (use.others.empty() ? "" : ", ") + std::string(button_name(m, i));
-        }
-    }
-    return use;
-}
-
 void draw_key(LauncherModel& m, int index, int slot, float width) {
     const std::string key = key_text(m, index, slot);
     const bool bound = !key.empty();
     const bool listens = m.capturing && !m.capture_pad && !m.capture_assist &&
                          m.capture_index == index && m.capture_secondary == (slot == 1);
-    const KeyUse use = bound ? uses_of(m, key, index) : KeyUse();
+    const std::string others = bound ? others_on_key(m, key, index, -1) : "";
     ImGui::PushID(slot);
     const std::string words = listens ? "[ press... ]" : bound ? key : slot == 0 ? UNBOUND : "-";
     const std::string label = elide_right(words, width - 10) + "###key";
-    const ThemeColor* ink = use.count > 1 ? &g_th->warn : bound ? &g_th->text : &g_th->text_dim;
+    const ThemeColor* ink = !others.empty() ? &g_th->warn : bound ? &g_th->text : &g_th->text_dim;
     if (key_button(label.c_str(), {width, 0}, listens, *ink)) {
         m.map_all = false;
         launcher_model_begin_capture_slot(m, index, slot);
@@ -368,7 +353,7 @@ void draw_key(LauncherModel& m, int index, int slot, float width) {
             fmt::format("{} bind: {}{}\nClick to rebind (key or mouse button), right-click to "
                         "clear",
                         slot == 0 ? "Primary" : "Alternate", bound ? key : UNBOUND,
-                        use.count > 1 ? "\nAlso bound to: " + use.others : ""));
+                        others.empty() ? "" : "\nAlso bound to: " + others));
     }
     ImGui::PopID();
 }
@@ -526,6 +511,34 @@ void draw_shortcuts(LauncherModel& m) {
 }
 
 }  // namespace
+
+std::string others_on_key(const LauncherModel& m, std::string_view keys, int row, int hotkey) {
+    constexpr int DIRECTIONS = 4, FIRST_STICK_ROW = 16, OPEN_MENU = 16;
+    std::string others;
+    const auto compare = [&](std::string_view theirs, const char* name) {
+        const auto mine = ini_items(keys), items = ini_items(theirs);
+        const bool shared = std::ranges::any_of(mine, [&items](std::string_view key) {
+            return !key.empty() && key != UNBOUND &&
+                   std::ranges::any_of(items, [key](std::string_view other) {
+                       return equal_ignoring_case(key, other);
+                   });
+        });
+        others += !shared ? "" : (others.empty() ? "" : ", ") + std::string(name);
+    };
+    for (int i = 0; i < button_count(m); i++) {
+        const int low = std::min(i, row), high = std::max(i, row);
+        const bool same_way = low >= 0 && low < DIRECTIONS && high == low + FIRST_STICK_ROW;
+        if (i != row && !same_way) {  // the pad's cross and its stick may go together
+            compare(key_text(m, i, 0) + "," + key_text(m, i, 1), button_name(m, i));
+        }
+    }
+    for (int i = 0; i < LAUNCHER_HOTKEYS; i++) {
+        if (i != hotkey && (m.profile->hotkey_mask >> i & 1 || i == OPEN_MENU)) {
+            compare(m.controls.hotkeys[static_cast<size_t>(i)], launcher_hotkey_name(i));
+        }
+    }
+    return others;
+}
 
 void panel_controller_config_draw(LauncherModel& m) {
     card("cfg_src", [&] { draw_source(m); });

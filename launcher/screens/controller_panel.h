@@ -16,5 +16,9 @@ bool player_pad_connected(const LauncherModel& m, int player);
 // Keys and buttons stand in files of their own; else in the settings.
 bool has_binding_files(const LauncherModel& m);
 
+// Who else does something when one of these keys is pressed: the names of the chosen player's
+// buttons and of hotkeys, with commas. Without those that ask: a row of the pad, a hotkey, or -1.
+std::string others_on_key(const LauncherModel& m, std::string_view keys, int row, int hotkey);
+
 // The entries of the list of devices that a player can use.
 void draw_source_selectables(LauncherModel& m, int player);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "launcher/screens/controller_panel.h"
 #include "launcher/screens/panels.h"
 #include "launcher/screens/widgets.h"
 
@@ -78,11 +79,14 @@ void panel_hotkeys_draw(LauncherModel& m) {
                 const std::string shown = listens       ? "[ press... ]"
                                           : key.empty() ? "(unbound)"
                                                         : elide_right(key, KEY_WIDTH - 12);
-                if (button((shown + "###key").c_str(), {KEY_WIDTH, 0},
-                           listens ? Look::CHOSEN : Look::NORMAL)) {
+                const std::string others = others_on_key(m, key, -1, i);
+                if (key_button((shown + "###key").c_str(), {KEY_WIDTH, 0}, listens,
+                               others.empty() ? g_th->text : g_th->warn)) {
                     launcher_model_begin_hk_capture(m, i);
                 }
-                tooltip(shown == key ? "" : key);
+                tooltip(!others.empty() ? key + "\nAlso bound to: " + others
+                        : shown == key  ? ""
+                                        : key);
                 ImGui::PopID();
             }
             ImGui::EndTable();

@@ -7,6 +7,7 @@
 
 #include "frontend/host_output.h"
 #include "input/gamepad_ports.h"
+#include "input/host_input.h"
 
 namespace {
 
@@ -26,7 +27,9 @@ int psx_debug_push_host_key(const char* name, int down) {
     event.key.windowID = window_id();
     event.key.scancode = scancode;
     event.key.key = SDL_GetKeyFromScancode(scancode, SDL_KMOD_NONE, true);
+    event.key.mod = g_host_input.modifiers;
     event.key.down = down != 0;
+    host_input_hold_key(scancode, down != 0);
     return SDL_PushEvent(&event);
 }
 
@@ -40,6 +43,7 @@ int psx_debug_push_host_button(const char* name, int down) {
     event.gbutton.which = SDL_JoystickID(g_players[0].instance);
     event.gbutton.button = uint8_t(button);
     event.gbutton.down = down != 0;
+    host_input_hold_button(button, down != 0);
     return SDL_PushEvent(&event);
 }
 

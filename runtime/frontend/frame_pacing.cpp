@@ -260,6 +260,11 @@ int psx_display_timing_json(char* text, size_t size) {
 
 // --- Waiting ------------------------------------------------------------------------------------
 
+bool frame_pacer_is_late(const FramePacer* pacer, double period_ms) {
+    const double overdue = double(SDL_GetPerformanceCounter()) - double(pacer->deadline);
+    return pacer->deadline && overdue * 1000 > period_ms * double(SDL_GetPerformanceFrequency());
+}
+
 uint64_t frame_pacer_wait(FramePacer* pacer, double period_ms) {
     const uint64_t frequency = SDL_GetPerformanceFrequency();
     const uint64_t step = uint64_t(period_ms / 1000 * double(frequency));

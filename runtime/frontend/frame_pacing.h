@@ -49,6 +49,9 @@ int psx_display_timing_json(char* text, size_t size);  // members without braces
 // schedule begins anew. Returns the time that the next deadline counts from.
 uint64_t frame_pacer_wait(FramePacer* pacer, double period_ms);
 
+// Whether the frame is overdue by more than its own period.
+bool frame_pacer_is_late(const FramePacer* pacer, double period_ms);
+
 // Sleeps and spins until `deadline`, for one `slice` at most; all in ticks of a clock that runs at
 // `frequency`. Returns the ticks waited. Any thread.
 uint64_t psx_host_wait_until(uint64_t deadline, uint64_t frequency, uint64_t slice);

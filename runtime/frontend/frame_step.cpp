@@ -41,6 +41,7 @@
 #include "frontend/picture/dynres_host.h"
 #include "frontend/picture/fps_readout.h"
 #include "frontend/picture/frame_picture.h"
+#include "frontend/picture/present_telemetry.h"
 #include "frontend/picture/render_thread_host.h"
 #include "frontend/picture/software_present.h"
 #include "frontend/picture/widescreen_projection.h"
@@ -50,7 +51,6 @@
 #include "gpu/presenter.h"
 #include "gpu/vblank.h"
 #include "guest/compiled_code.h"
-#include "input/host_input.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
 #include "input/pad_protocol.h"
@@ -68,6 +68,7 @@ namespace {
 
 constexpr int FRAMES_PER_FAST_PICTURE = 30;  // of disc loads and skipped films
 constexpr int FRAMES_PER_UNLIMITED_PICTURE = 4;
+constexpr int MOST_LATE_PICTURES = 5;  // left out in a row
 constexpr uint16_t NOTHING_PRESSED = 0xFFFF;
 
 // What runs faster than the console in this frame.
@@ -77,9 +78,9 @@ struct Haste {
     bool by_hand = false;
 } haste;
 
-// Frames since the last one that was shown, for each kind of haste.
+// Frames since the last one that was shown, for each kind of haste, and late ones.
 struct SkippedFrames {
-    int load = 0, film = 0, by_hand = 0;
+    int load = 0, film = 0, by_hand = 0, late = 0;
 } skipped;
 
 bool frames_are_replayed() {
@@ -155,9 +156,7 @@ void sample_pads_after_waiting() {
         run_open_pauses();
         begin_local_mouse();
     } else {
-        SDL_PumpEvents();
-        SDL_UpdateGamepads();
-        host_input_sample();
+        look_at_host(handle_hotkeys);
     }
     sample_pad_into_sio();
     env_pad_hold_apply();
@@ -167,8 +166,7 @@ void sample_pads_after_waiting() {
 // What was pressed while the picture was shown.
 void sample_pads_after_showing() {
     if (late_input_counts() && !psx_local_mouse_installed()) {  // its movement was taken already
-        SDL_PumpEvents();
-        host_input_sample();
+        look_at_host(handle_hotkeys);
         sample_pad_into_sio();
         env_pad_hold_apply();
     }
@@ -213,6 +211,19 @@ bool presents_wait_themselves() {
            gl_renderer_interpolation_owns_cadence();
 }
 
+// True when the picture comes too late to be shown: a slow machine leaves out pictures and keeps
+// the game's speed and its sound.
+bool pace_at_console_speed() {
+    if (haste.by_hand || haste.load || haste.film || presents_wait_themselves()) {
+        return false;
+    }
+    const bool late = frame_pacer_is_late(&g_frame_pacer, pacing_period_ms()) &&
+                      skipped.late < MOST_LATE_PICTURES && !present_shot_waits();
+    skipped.late = late ? skipped.late + 1 : 0;
+    wait_for_frame(pacing_period_ms());
+    return late;
+}
+
 // Waits until the frame is due. False when it is not shown.
 bool pace_frame() {
     refresh_host_display_cadence(0, 0);
@@ -225,11 +236,9 @@ bool pace_frame() {
     if (psx_netplay_active()) {
         return true;  // it waits after the frame, for the others too
     }
-    if (!haste.by_hand && !haste.load && !haste.film && !presents_wait_themselves()) {
-        wait_for_frame(pacing_period_ms());
-    }
+    const bool late = pace_at_console_speed();
     sample_pads_after_waiting();
-    return true;
+    return !late;
 }
 
 // False: it was a fast one that nobody saw.

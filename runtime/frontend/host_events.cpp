@@ -135,9 +135,9 @@ void key_down(const SDL_KeyboardEvent& key) {
 }
 
 bool confirms_something() {
-    const bool* keys = g_host_input.held.data();
+    const bool* keys = g_host_input.free.data();
     if (keys[SDL_SCANCODE_RETURN] || keys[SDL_SCANCODE_KP_ENTER] || keys[SDL_SCANCODE_SPACE] ||
-        keys[SDL_SCANCODE_L] || psx_keybinds_pad_word(keys, 1) != 0xFFFF) {
+        keys[SDL_SCANCODE_L] || player_pad_buttons(0, keys) != 0xFFFF) {
         return true;
     }
     bool pressed = false;
@@ -225,6 +225,12 @@ bool drain_events(void (*handle)(const SDL_Event& event)) {
 
 }  // namespace
 
+bool look_at_host(void (*handle)(const SDL_Event& event)) {
+    const bool any = !g_host_output.headless && drain_events(handle);
+    host_input_sample();
+    return any;
+}
+
 void handle_hotkeys(const SDL_Event& event) {
     if (event.type == SDL_EVENT_KEY_DOWN) {
         key_down(event.key);
@@ -234,8 +240,7 @@ void handle_hotkeys(const SDL_Event& event) {
 bool serve_host(void (*handle)(const SDL_Event& event)) {
     quit_if_signalled();
     debug_server_poll(0);
-    const bool any = !g_host_output.headless && drain_events(handle);
-    host_input_sample();
+    const bool any = look_at_host(handle);
     host_pause_service();
     if (!g_host_output.headless) {
         recover_lost_gamepads();

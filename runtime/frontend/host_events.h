@@ -12,6 +12,9 @@ void arm_input_guard();
 // when there were any.
 bool serve_host(void (*handle)(const SDL_Event& event));
 
+// Only events, keys and gamepads, of all that: for a later look in the same frame.
+bool look_at_host(void (*handle)(const SDL_Event& event));
+
 void handle_hotkeys(const SDL_Event& event);  // while the game runs
 
 // What concerns the program in every state, also while the game is paused: the window is closed, a

@@ -4,60 +4,128 @@
 
 #include <algorithm>
 #include <bitset>
+#include <utility>
 #include <vector>
 
+#include "input/gamepad_ports.h"
 #include "input/host_keymap.h"
+#include "input/pad_protocol.h"
+#include "input/press_queue.h"
 
 HostInput g_host_input;
 
 namespace {
 
+constexpr size_t MOUSE_BUTTONS = MOUSE_KEY_LAST - MOUSE_KEY_FIRST + 1;
+constexpr uint64_t PRESS_WAITS_MS = 500;  // then the game does not want it
+
 struct SeenGamepad {
     SDL_Gamepad* gamepad;
     uint32_t look;  // at which it was read
     GamepadState state;
+    PressQueue<GamepadState::BUTTONS_KNOWN> presses;
 };
 
 struct {
-    std::bitset<HOST_KEYS> tapped;  // since the last look
-    std::bitset<HOST_KEYS> taken;   // by a hotkey, and not let go yet
+    PressQueue<HOST_KEYS> keys;
+    PressQueue<MOUSE_BUTTONS> mouse;
+    std::bitset<HOST_KEYS> taken;  // by a hotkey, when the key went down last
+    std::bitset<HOST_KEYS> test_keys;
+    uint32_t test_buttons = 0;
+    uint64_t pressed_at = 0;
+    uint32_t pad_polls = 0;  // of the game, at the last look
     uint32_t look = 1;
     std::vector<SeenGamepad> gamepads;
 } s;
 
-bool presses_hotkey(SDL_Scancode key, uint16_t modifiers) {
-    const uint32_t code = SDL_GetKeyFromScancode(key, SDL_KMOD_NONE, false);
+SeenGamepad& seen(SDL_Gamepad* gamepad) {
+    const auto known = std::find_if(s.gamepads.begin(), s.gamepads.end(),
+                                    [gamepad](auto& entry) { return entry.gamepad == gamepad; });
+    if (known != s.gamepads.end()) {
+        return *known;
+    }
+    constexpr size_t MOST = 16;  // closed ones are forgotten with the others
+    if (s.gamepads.size() == MOST) {
+        s.gamepads.clear();
+    }
+    return s.gamepads.emplace_back(SeenGamepad{gamepad, 0, {}, {}});
+}
+
+bool presses_hotkey(const SDL_KeyboardEvent& key) {
     for (int hotkey = HOTKEY_FULLSCREEN; hotkey <= HOTKEY_OPEN_LAUNCHER; ++hotkey) {
-        if (host_keymap_match_event(hotkey, code, key, modifiers)) {
+        if (host_keymap_match_event(hotkey, key.key, key.scancode, key.mod)) {
             return true;
         }
     }
     return false;
 }
 
+constexpr std::pair<SDL_Scancode, uint16_t> MODIFIERS[] = {
+    {SDL_SCANCODE_LSHIFT, SDL_KMOD_SHIFT}, {SDL_SCANCODE_RSHIFT, SDL_KMOD_SHIFT},
+    {SDL_SCANCODE_LCTRL, SDL_KMOD_CTRL},   {SDL_SCANCODE_RCTRL, SDL_KMOD_CTRL},
+    {SDL_SCANCODE_LALT, SDL_KMOD_ALT},     {SDL_SCANCODE_RALT, SDL_KMOD_ALT}};
+
 }  // namespace
 
+void host_input_was_read() {
+    s.keys.was_read();
+    s.mouse.was_read();
+    for (SeenGamepad& gamepad : s.gamepads) {
+        gamepad.presses.was_read();
+    }
+}
+
 void host_input_sample() {
+    if (const uint32_t polls = sio_pad_polls(); polls != s.pad_polls) {
+        s.pad_polls = polls;
+        host_input_was_read();
+    }
+    if (s.pressed_at && SDL_GetTicks() - s.pressed_at > PRESS_WAITS_MS) {
+        s.pressed_at = 0;
+        s.keys.forget_waiting();
+        s.mouse.forget_waiting();
+        for (SeenGamepad& gamepad : s.gamepads) {
+            gamepad.presses.forget_waiting();
+        }
+    }
     ++s.look;
     HostInput& input = g_host_input;
     input.modifiers = uint16_t(SDL_GetModState());
+    for (const auto& [key, modifier] : MODIFIERS) {
+        input.modifiers |= s.test_keys[key] ? modifier : 0;
+    }
     int count = 0;
     const bool* keys = SDL_GetKeyboardState(&count);
-    for (int key = 0; key < std::min(count, int(HOST_KEYS)); ++key) {
-        const bool held = keys[key] || s.tapped[size_t(key)];
-        if (held && !input.held[size_t(key)]) {
-            s.taken[size_t(key)] = presses_hotkey(SDL_Scancode(key), input.modifiers);
-        }
-        input.held[size_t(key)] = held;
-        input.free[size_t(key)] = held && !s.taken[size_t(key)];
+    for (size_t key = 0; key < HOST_KEYS; ++key) {
+        input.held[key] = (key < size_t(count) && keys[key]) || s.test_keys[key];
+        input.free[key] = s.keys.show(key, input.held[key] && !s.taken[key]);
     }
-    s.tapped.reset();
+    const uint32_t mouse = SDL_GetMouseState(nullptr, nullptr);
+    input.mouse_buttons = 0;
+    for (size_t button = 0; button < MOUSE_BUTTONS; ++button) {
+        input.mouse_buttons |= uint32_t(s.mouse.show(button, mouse >> button & 1)) << button;
+    }
 }
 
 void host_input_note_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat &&
         size_t(event.key.scancode) < HOST_KEYS) {
-        s.tapped[size_t(event.key.scancode)] = true;
+        const size_t key = event.key.scancode;
+        s.taken[key] = presses_hotkey(event.key);
+        if (!s.taken[key]) {
+            s.keys.press(key);
+            s.pressed_at = SDL_GetTicks();
+        }
+    } else if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN && event.button.button > 0 &&
+               event.button.button <= MOUSE_BUTTONS) {
+        s.mouse.press(event.button.button - 1u);
+        s.pressed_at = SDL_GetTicks();
+    } else if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN &&
+               event.gbutton.button < GamepadState::BUTTONS_KNOWN) {
+        if (SDL_Gamepad* gamepad = SDL_GetGamepadFromID(event.gbutton.which)) {
+            seen(gamepad).presses.press(event.gbutton.button);
+            s.pressed_at = SDL_GetTicks();
+        }
     }
 }
 
@@ -66,27 +134,32 @@ const GamepadState& gamepad_state(SDL_Gamepad* gamepad) {
     if (!gamepad) {
         return NOTHING;
     }
-    auto seen = std::find_if(s.gamepads.begin(), s.gamepads.end(),
-                             [gamepad](const auto& entry) { return entry.gamepad == gamepad; });
-    if (seen == s.gamepads.end()) {
-        constexpr size_t MOST = 16;  // closed ones are forgotten with the others
-        if (s.gamepads.size() == MOST) {
-            s.gamepads.clear();
+    SeenGamepad& entry = seen(gamepad);
+    if (entry.look != s.look) {
+        entry.look = s.look;
+        entry.state = {};
+        const uint32_t test_buttons = gamepad == g_players[0].gamepad ? s.test_buttons : 0;
+        for (int button = 0; button < GamepadState::BUTTONS_KNOWN; ++button) {
+            const bool down = (button < SDL_GAMEPAD_BUTTON_COUNT &&
+                               SDL_GetGamepadButton(gamepad, SDL_GamepadButton(button))) ||
+                              test_buttons >> button & 1;
+            entry.state.buttons |= uint32_t(entry.presses.show(size_t(button), down)) << button;
         }
-        seen = s.gamepads.insert(s.gamepads.end(), {gamepad, 0, {}});
-    }
-    if (seen->look != s.look) {
-        seen->look = s.look;
-        seen->state = {};
-        for (int button = 0;
-             button < std::min(int(SDL_GAMEPAD_BUTTON_COUNT), GamepadState::BUTTONS_KNOWN);
-             ++button) {
-            seen->state.buttons |=
-                uint32_t(SDL_GetGamepadButton(gamepad, SDL_GamepadButton(button))) << button;
-        }
-        for (size_t axis = 0; axis < seen->state.axes.size(); ++axis) {
-            seen->state.axes[axis] = SDL_GetGamepadAxis(gamepad, SDL_GamepadAxis(axis));
+        for (size_t axis = 0; axis < entry.state.axes.size(); ++axis) {
+            entry.state.axes[axis] = SDL_GetGamepadAxis(gamepad, SDL_GamepadAxis(axis));
         }
     }
-    return seen->state;
+    return entry.state;
+}
+
+void host_input_hold_key(int scancode, bool down) {
+    if (scancode > 0 && scancode < HOST_KEYS) {
+        s.test_keys[size_t(scancode)] = down;
+    }
+}
+
+void host_input_hold_button(int button, bool down) {
+    if (button >= 0 && button < GamepadState::BUTTONS_KNOWN) {
+        s.test_buttons = (s.test_buttons & ~(1u << button)) | uint32_t(down) << button;
+    }
 }

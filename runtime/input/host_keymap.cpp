@@ -51,6 +51,7 @@ constexpr Modifier MODIFIERS[] = {
     {"Ctrl+", SDL_KMOD_CTRL}, {"Alt+", SDL_KMOD_ALT}, {"Shift+", SDL_KMOD_SHIFT}};
 
 std::array<std::vector<Binding>, HOTKEY_COUNT> s_bindings;
+std::array<bool, HOTKEY_COUNT> s_chosen{};  // named in config.ini
 
 // ---- config.ini ----
 
@@ -123,6 +124,14 @@ std::string prefixes(uint16_t modifiers) {
     return text;
 }
 
+// One key does one thing. What the player chose goes before what was there by default, and of two
+// choices the game's button goes before the hotkey.
+bool belongs_to_pad(int hotkey, const Binding& binding) {
+    const int owner =
+        binding.modifiers ? KEY_IS_FREE : psx_keybinds_key_owner(int(binding.scancode));
+    return owner == KEY_BY_CHOICE || (owner == KEY_BY_DEFAULT && !s_chosen[size_t(hotkey)]);
+}
+
 const std::vector<Binding>& bindings_of(int hotkey) {
     static const std::vector<Binding> NONE;
     return hotkey >= 0 && size_t(hotkey) < HOTKEY_COUNT ? s_bindings[size_t(hotkey)] : NONE;
@@ -157,7 +166,7 @@ std::string label_of_key(uint32_t key) {
 }  // namespace
 
 void host_keymap_load(const char* path) {
-    std::array<bool, HOTKEY_COUNT> named{};
+    s_chosen = {};
     IniDocument file(IniComments::LINES);
     if (path && *path) {
         file.load(path);
@@ -172,17 +181,17 @@ void host_keymap_load(const char* path) {
         };
         file.report_faults(path, names);
     }
-    file.each([&named](std::string_view section, std::string_view key, std::string_view value) {
+    file.each([](std::string_view section, std::string_view key, std::string_view value) {
         for (size_t i = 0; i < HOTKEY_COUNT; ++i) {
             if (equal_ignoring_case(section, "KeyMap") &&
                 equal_ignoring_case(key, HOTKEYS[i].name)) {
                 s_bindings[i] = parse_bindings(value);
-                named[i] = true;  // even without a key: then it has none
+                s_chosen[i] = true;  // even without a key: then it has none
             }
         }
     });
     for (size_t i = 0; i < HOTKEY_COUNT; ++i) {
-        if (!named[i]) {
+        if (!s_chosen[i]) {
             s_bindings[i] = parse_bindings(HOTKEYS[i].keys);
         }
     }
@@ -192,7 +201,7 @@ bool host_keymap_match_event(int hotkey, uint32_t key, uint32_t scancode, uint16
     const std::vector<Binding>& list = bindings_of(hotkey);
     return std::any_of(list.begin(), list.end(), [&](const Binding& binding) {
         return (binding.key == key || (scancode != 0 && binding.scancode == scancode)) &&
-               same_modifiers(binding.modifiers, modifiers);
+               same_modifiers(binding.modifiers, modifiers) && !belongs_to_pad(hotkey, binding);
     });
 }
 
@@ -200,7 +209,7 @@ bool host_keymap_down(int hotkey, const bool* keys, uint16_t modifiers) {
     const std::vector<Binding>& list = bindings_of(hotkey);
     return std::any_of(list.begin(), list.end(), [&](const Binding& binding) {
         return binding.scancode > 0 && binding.scancode < HOST_KEYS && keys[binding.scancode] &&
-               same_modifiers(binding.modifiers, modifiers);
+               same_modifiers(binding.modifiers, modifiers) && !belongs_to_pad(hotkey, binding);
     });
 }
 

@@ -25,7 +25,8 @@ PSX_C_BEGIN
 
 void host_keymap_load(const char* path);  // null: the built-in keys
 
-// Whether a key event is bound to the hotkey, with exactly its Ctrl, Alt and Shift.
+// Whether a key event is bound to the hotkey, with exactly its Ctrl, Alt and Shift. A key that the
+// player gave to a button of the pad is no hotkey.
 bool host_keymap_match_event(int hotkey, uint32_t key, uint32_t scancode, uint16_t modifiers);
 
 // Whether the hotkey is held. `keys` comes from psx_keybinds_host_keys.

@@ -42,6 +42,8 @@ struct PortSettings {
     bool multitap_analog = false;
 } s_settings;
 
+uint32_t s_polls = 0;
+
 struct Reply {
     uint8_t length = LONG_ANSWER;
     std::array<uint8_t, 8> bytes{};
@@ -189,6 +191,7 @@ std::optional<Reply> config_answer(const Pad& pad, uint8_t command) {
 std::optional<Reply> answer_to(Pad& pad, uint8_t command) {
     const uint8_t id = pad.config_mode ? ID_CONFIG : IDS[pad.type];
     if (command == POLL) {
+        ++s_polls;
         return poll(pad, id);
     }
     if (!pad.config_capable) {
@@ -411,6 +414,9 @@ void sio_netplay_canonicalize_session_pads(int ports) {
 
 uint16_t sio_get_pad_buttons_slot(int index) {
     return pad_or_none(index).buttons;
+}
+uint32_t sio_pad_polls() {
+    return s_polls;
 }
 int sio_get_pad_connected(int index) {
     return pad_or_none(index).connected;

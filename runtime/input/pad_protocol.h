@@ -48,6 +48,7 @@ void sio_get_pad_sticks(int port, uint8_t sticks[4]);
 void sio_get_pad_negcon(int port, uint8_t axes[3]);
 void sio_get_pad_rumble(int port, uint8_t* small_motor, uint8_t* large_motor);
 void sio_get_pad_jogcon_motor(int port, uint8_t* command, uint8_t* strength);
+uint32_t sio_pad_polls(void);  // how often the game has asked pads for their buttons
 
 // ---- The multitap, which this console does not have ----
 

@@ -113,11 +113,18 @@ int mode_by_policy(int port, int mode, const Activity& activity, const PsxNetPad
 
 // ---- The player's device ----
 
-uint16_t device_buttons(int port, Sticks sticks, uint32_t held_back) {
+uint16_t device_buttons(int port, Sticks sticks, uint32_t held_back,
+                        const bool* keys = host_keys()) {
     const PlayerInput& player = g_players[port];
     return player.kind == INPUT_GAMEPAD    ? gamepad_of(player, held_back).buttons(sticks)
-           : player.kind == INPUT_KEYBOARD ? psx_keybinds_pad_word(host_keys(), port + 1)
+           : player.kind == INPUT_KEYBOARD ? psx_keybinds_pad_word(keys, port + 1)
                                            : RELEASED;
+}
+
+// With the keys that play beside a gamepad.
+uint16_t all_buttons(int port, Sticks sticks, uint32_t held_back, const bool* keys = host_keys()) {
+    const uint16_t buttons = device_buttons(port, sticks, held_back, keys);
+    return has_keys(port) ? buttons & psx_keybinds_pad_word(keys, port + 1) : buttons;
 }
 
 void read_device_sticks(int port, uint8_t sticks[4]) {
@@ -172,11 +179,11 @@ bool capture(int port, const Capture& rules, PsxNetPad* pad) {
         return true;
     }
     const Sticks use = has_sticks ? Sticks::OF_THEIR_OWN : Sticks::PRESS_DPAD;
-    pad->buttons = device_buttons(port, use, held_back);
+    pad->buttons = rules.own_device_only ? device_buttons(port, use, held_back)
+                                         : all_buttons(port, use, held_back);
     read_device_sticks(port, pad->sticks);
     if (!rules.own_device_only) {
         if (has_keys(port)) {
-            pad->buttons &= psx_keybinds_pad_word(host_keys(), port + 1);
             psx_keybinds_sticks(host_keys(), port + 1, pad->sticks);
         }
         if (plays_any_gamepad(port)) {
@@ -370,6 +377,16 @@ void sample_pad_into_sio() {
             trace_offline_start(pad);
         }
     }
+}
+
+uint16_t player_pad_buttons(int port, const bool* keys) {
+    PsxNetPad pad = AT_REST;
+    pad.buttons =
+        all_buttons(port, Sticks::OF_THEIR_OWN, port == 0 ? held_back_pad_buttons() : 0, keys);
+    if (plays_any_gamepad(port)) {
+        add_any_gamepad(Sticks::OF_THEIR_OWN, pad);
+    }
+    return pad.buttons;
 }
 
 PsxNetPad pad_of_buttons(uint16_t buttons) {

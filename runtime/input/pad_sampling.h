@@ -48,6 +48,10 @@ void transform_match_pad(int port, PsxNetPad* record);
 
 PSX_C_END
 
+// The buttons that a player holds on whatever plays for them, active low and without sticks: the
+// one answer for the game's pads and for menus. `keys` is g_host_input.free, or less of it.
+uint16_t player_pad_buttons(int port, const bool* keys);
+
 // A record of player 1's pad type that presses these buttons, active low.
 PsxNetPad pad_of_buttons(uint16_t buttons);
 

@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "input/console_pads.h"
+#include "input/host_input.h"
 #include "mods/mod_changes.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
@@ -255,7 +256,7 @@ std::filesystem::path file_beside(const std::filesystem::path& path) {
 
 bool is_down(const bool* keys, int code) {
     if (code >= MOUSE_KEY_FIRST && code <= MOUSE_KEY_LAST) {
-        return SDL_GetMouseState(nullptr, nullptr) >> (code - MOUSE_KEY_FIRST) & 1;
+        return g_host_input.mouse_buttons >> (code - MOUSE_KEY_FIRST) & 1;
     }
     return code > 0 && code < HOST_KEYS && keys[code];
 }
@@ -457,6 +458,23 @@ int psx_keybinds_are_own(int player) {
     }
     const Bindings& bindings = s.bindings[size_t(player - 1)];
     return bindings != Bindings{default_codes(), {}} && bindings != s.bindings[0];
+}
+
+int psx_keybinds_key_owner(int code) {
+    const Codes usual = default_codes();
+    int owner = KEY_IS_FREE;
+    for (int player = 1; code != 0 && player <= 2; ++player) {
+        const Bindings& own = s.bindings[size_t(player - 1)];
+        const auto& session = g_mod_changes.keys[player - 1];
+        for (size_t action = 0; action < KEYBIND_ACTIONS; ++action) {
+            if (session ? (*session)[action] == code
+                        : own.first[action] == code || own.second[action] == code) {
+                owner = std::max<int>(
+                    owner, usual[action] == code && !session ? KEY_BY_DEFAULT : KEY_BY_CHOICE);
+            }
+        }
+    }
+    return owner;
 }
 
 // ---- For one session ----

@@ -49,6 +49,10 @@ void psx_keybinds_reset_player(int player);
 // Whether somebody gave a player other keys than player 1's and those that all have at first.
 int psx_keybinds_are_own(int player);
 
+// Who gave a key, without Ctrl and Alt, to a button or stick of the first two players.
+enum { KEY_IS_FREE = 0, KEY_BY_DEFAULT, KEY_BY_CHOICE };
+int psx_keybinds_key_owner(int code);
+
 // ---- For one session ----
 
 // Keys that a mod puts in place of the player's own. 1, or 0 for a bad player.

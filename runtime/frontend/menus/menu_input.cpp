@@ -2,12 +2,10 @@
 
 #include <SDL3/SDL.h>
 
-#include "frontend/pad_shortcuts.h"
 #include "input/console_pads.h"
 #include "input/gamepad_ports.h"
 #include "input/host_input.h"
-#include "input/pad_buttons.h"
-#include "input/psx_keybinds.h"
+#include "input/pad_sampling.h"
 
 namespace {
 
@@ -44,14 +42,6 @@ constexpr struct {
            {SDL_GAMEPAD_BUTTON_DPAD_LEFT, BUTTON_LEFT, MENU_INPUT_LEFT},
            {SDL_GAMEPAD_BUTTON_DPAD_RIGHT, BUTTON_RIGHT, MENU_INPUT_RIGHT}};
 
-// A set bit is pressed, unlike in the game's own words.
-uint16_t console_buttons() {
-    const PlayerInput& player = g_players[0];
-    return uint16_t(~(player.kind == INPUT_KEYBOARD
-                          ? psx_keybinds_pad_word(g_host_input.held.data(), 1)
-                          : controller_pad_buttons(player, held_back_pad_buttons())));
-}
-
 uint32_t held_inputs(uint16_t buttons) {
     constexpr int PUSHED = 16000;  // of 32767
     uint32_t held = 0;
@@ -63,7 +53,7 @@ uint32_t held_inputs(uint16_t buttons) {
     held |= x > PUSHED ? bit(MENU_INPUT_RIGHT) : x < -PUSHED ? bit(MENU_INPUT_LEFT) : 0;
     held |= y > PUSHED ? bit(MENU_INPUT_DOWN) : y < -PUSHED ? bit(MENU_INPUT_UP) : 0;
     for (const auto& entry : KEYS) {
-        held |= g_host_input.held[entry.place] ? bit(entry.input) : 0;
+        held |= g_host_input.free[entry.place] ? bit(entry.input) : 0;
     }
     return held;
 }
@@ -82,6 +72,15 @@ std::optional<int> menu_input_of(const SDL_Event& event) {
         }
     }
     return {};
+}
+
+// A set bit is pressed, unlike in the game's own words.
+uint16_t MenuInputReader::console_buttons() const {
+    std::array<bool, HOST_KEYS> keys = g_host_input.free;
+    for (const int key : own_keys_) {
+        keys[size_t(key)] = false;
+    }
+    return uint16_t(~player_pad_buttons(0, keys.data()));
 }
 
 void MenuInputReader::ignore_held() {
@@ -109,5 +108,6 @@ MenuInputs MenuInputReader::read(uint64_t now_ms) {
     }
     held_ = held;
     buttons_ = buttons;
+    host_input_was_read();
     return inputs;
 }

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "frontend/menus/menu_model.h"
 
@@ -27,11 +29,17 @@ std::optional<int> menu_input_of(const SDL_Event& event);
 // One menu's view: it asks once a turn, after host_input_sample().
 class MenuInputReader {
   public:
+    // The menu's own keys: scancodes that are no buttons of the pad in it.
+    explicit MenuInputReader(std::vector<int> own_keys = {}) : own_keys_(std::move(own_keys)) {}
+
     // What is down already opened the menu, and does nothing until it is let go.
     void ignore_held();
     MenuInputs read(uint64_t now_ms);
 
   private:
+    uint16_t console_buttons() const;
+
+    std::vector<int> own_keys_;
     uint32_t ignored_ = 0, held_ = 0;
     uint16_t ignored_buttons_ = 0, buttons_ = 0;
     uint64_t repeats_at_ = 0;

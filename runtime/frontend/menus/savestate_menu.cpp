@@ -25,10 +25,9 @@ namespace {
 struct Menu {
     bool open = false;
     int slot = 0;
-    uint32_t opened_by = 0;           // this key does nothing until it is let go
-    bool opened_by_shortcut = false;  // ... and neither does this chord
+    bool opened_by_shortcut = false;  // this chord does nothing until it is let go
     bool shortcut_held = false;
-    MenuInputReader reader;
+    MenuInputReader reader{{SDL_SCANCODE_L, SDL_SCANCODE_S}};
 } menu;
 
 bool is_blocked() {
@@ -97,19 +96,14 @@ void key_down(const SDL_KeyboardEvent& key) {
         close();
         return;
     }
-    // These may be buttons of the pad too, which would act once more.
     const bool loads = key.scancode == SDL_SCANCODE_L, saves = key.scancode == SDL_SCANCODE_S;
     if (loads || saves) {
-        menu.reader.ignore_held();
         submit(saves);
     }
 }
 
 void handle_event(const SDL_Event& event) {
-    if (event.type == SDL_EVENT_KEY_UP && event.key.key == menu.opened_by) {
-        menu.opened_by = 0;
-    } else if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat &&
-               event.key.key != menu.opened_by && menu.open) {
+    if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat && menu.open) {
         key_down(event.key);
     }
 }
@@ -148,7 +142,7 @@ bool poll() {
 
 }  // namespace
 
-void savestate_menu_toggle(uint32_t key) {
+void savestate_menu_toggle(uint32_t) {
     psx_local_mouse_reset();
     if (psx_rewind_is_open()) {
         return;
@@ -158,7 +152,6 @@ void savestate_menu_toggle(uint32_t key) {
         return;
     }
     menu.open = true;
-    menu.opened_by = key;
     menu.opened_by_shortcut = true;
     show();
 }
