@@ -9,13 +9,12 @@
 #include "cdrom/disc_content.h"
 #include "core/code/code_coherence.h"
 #include "core/code/precise_slices.h"
-#include "core/cpu/gte_projection.h"
 #include "core/cpu/guest_threads.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycle_scale.h"
 #include "core/time/idle_skip.h"
 #include "core/time/vsync_fast_path.h"
-#include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
 #include "frontend/frame_audio.h"
 #include "frontend/matches/session_control.h"
 #include "frontend/texts/text_xlate.h"
@@ -139,91 +138,24 @@ void apply_cycle_scale(const RuntimeConfig& config) {
     }
 }
 
-// ---- Widescreen ----
-
-// A list as the setters take it.
-template <typename Setter, typename Record>
-void hand_over(Setter setter, const std::vector<Record>& list) {
-    setter(list.data(), int(list.size()));
-}
-
-void apply_local_viewport(const GameConfig& config) {
-    const auto& netplay = config.netplay;
-    const bool split = netplay.local_viewport == "vertical_split";
+void apply_local_view(const GameConfig::Netplay& netplay) {
     const std::string& aspect = netplay.local_viewport_aspect;
-    g_local_view = {split, aspect == "16:9"       ? LocalViewAspect::WIDE
-                           : aspect == "21:9"     ? LocalViewAspect::ULTRAWIDE
-                           : aspect == "fixed"    ? LocalViewAspect::FIXED
-                           : aspect == "adaptive" ? LocalViewAspect::ADAPTIVE
-                                                  : LocalViewAspect::NONE};
-    hand_over(gpu_ws_set_local_viewport_width_sites, netplay.local_viewport_width_sites);
-    gpu_ws_set_local_viewport_native_wide(split && netplay.local_viewport_renderer != "projection");
-    gpu_ws_set_local_viewport_state_gate(netplay.local_viewport_state_addr,
-                                         netplay.local_viewport_state_values.data(),
-                                         int(netplay.local_viewport_state_values.size()));
+    g_local_view = {netplay.local_viewport == "vertical_split",
+                    aspect == "16:9"       ? LocalViewAspect::WIDE
+                    : aspect == "21:9"     ? LocalViewAspect::ULTRAWIDE
+                    : aspect == "fixed"    ? LocalViewAspect::FIXED
+                    : aspect == "adaptive" ? LocalViewAspect::ADAPTIVE
+                                           : LocalViewAspect::NONE};
 }
 
-void apply_widescreen(const GameConfig& config) {
-    const auto& widescreen = config.widescreen;
-    gpu_ws_set_auto_ui_squash(widescreen.auto_ui_squash);
-    gpu_ws_set_auto_ui_in_place(widescreen.auto_ui_in_place);
-    gpu_ws_set_auto_ui_proportional(widescreen.auto_ui_proportional);
-    gpu_ws_set_full_2d(widescreen.full_2d);
-    gpu_ws_bg2d_configure(&widescreen.bg2d);
-    gpu_ws_set_gte_game_mode(widescreen.gte_game_mode);
-    gpu_ws_set_precise_nclip(widescreen.precise_nclip);
-    gpu_ws_set_gameplay_state_gate(widescreen.gameplay_state_addr,
-                                   widescreen.gameplay_state_values.data(),
-                                   int(widescreen.gameplay_state_values.size()));
-    gpu_ws_set_nw_hud_corners(widescreen.nw_hud_corners);
-    gpu_ws_set_nw_left_hud_packet_range(widescreen.nw_left_hud_packet_lo,
-                                        widescreen.nw_left_hud_packet_hi);
-    gpu_ws_set_nw_backdrop(widescreen.nw_backdrop);
-    gpu_ws_set_nw_flat_backdrop(widescreen.nw_flat_backdrop);
-    gpu_ws_set_nw_phase_backdrop(widescreen.nw_phase_backdrop);
-    gpu_ws_set_nw_textured_edges(widescreen.nw_textured_edges, widescreen.nw_textured_edge_scale);
-    gl_renderer_set_wide_fast(!widescreen.nw_full_mirror);
-}
-
+// The places in the game's code where it is made to compute otherwise.
 void apply_code_sites(const GameConfig& config) {
-    const GameConfig::Cull& cull = config.widescreen.cull;
-    hand_over(gpu_ws_set_signed_x_bound_sites, config.widescreen.signed_x_bound);
-    gpu_ws_set_clear_reveal(config.widescreen.clear_reveal);
-    gpu_ws_set_cull_guard_pixels(int(cull.guard_pixels));
-    gpu_ws_set_activation_guard_pixels(int(cull.activation_guard_pixels));
-    gpu_ws_set_explicit_cull_sites(cull.bias_sites.data(), int(cull.bias_sites.size()),
-                                   cull.slti_sites.data(), int(cull.slti_sites.size()),
-                                   cull.range_sites.data(), int(cull.range_sites.size()));
-    hand_over(gpu_ws_set_slti_lower_cull_sites, cull.slti_lower_sites);
-    hand_over(gpu_ws_set_bias_lower_cull_sites, cull.bias_lower_sites);
-    hand_over(gpu_ws_set_negsub_cull_sites, cull.negsub_sites);
-    hand_over(gpu_ws_set_vxrange_cull_sites, cull.vxrange_sites);
-    hand_over(gpu_ws_set_depth_cull_sites, cull.depth_sites);
-    hand_over(gpu_ws_set_plane_nx_sites, cull.plane_nx_sites);
-    hand_over(gpu_ws_set_xclip_load_sites, cull.xclip_load_sites);
-    gpu_ws_set_branch_cull_sites(cull.bltz_sites.data(), int(cull.bltz_sites.size()),
-                                 cull.bgez_sites.data(), int(cull.bgez_sites.size()),
-                                 cull.branch_keep_sites.data(), int(cull.branch_keep_sites.size()));
-    gpu_ws_set_clip_edge_x_load_sites(cull.clip_edge_x_load_sites.data(),
-                                      int(cull.clip_edge_x_load_sites.size()),
-                                      int(cull.effective_clip_edge_width()));
-    hand_over(gpu_ws_set_cull_keep_sites, cull.keep);
-    hand_over(gpu_ws_set_sxy_cull_sites, cull.sxy);
-    hand_over(gpu_ws_set_packed_x_sites, cull.packed_x);
-    hand_over(gpu_ws_set_masked_reject_sites, cull.masked_reject);
-    hand_over(gpu_ws_set_cull_scale_sites, cull.scale);
-    hand_over(gpu_ws_set_angle_sites, cull.angle);
-    hand_over(psx_draw_distance_set_clamp_sites, config.draw_distance_clamp);
-    hand_over(psx_mod_immediate_set_sites, config.mod_immediate_sites);
-    gpu_ws_set_aspect_cone(&cull.aspect_cone, cull.aspect_cone.sites.data(),
-                           int(cull.aspect_cone.sites.size()));
-    hand_over(gte_ws_configure_dome_sites, config.widescreen.dome.call_sites);
-    gpu_ws_set_auto_hooks(cull.auto_screen_x, cull.auto_backdrop);
-    hand_over(gpu_ws_set_cull_screen_x_sites, cull.screen_x_sites);
-    gpu_ws_set_cull_imms(cull.screen_w_imms.data(), int(cull.screen_w_imms.size()),
-                         cull.screen_h_imms.data(), int(cull.screen_h_imms.size()));
-    hand_over(psx_ws_set_backdrop_sites, config.widescreen.backdrop.x_sites);
-    hand_over(gpu_ws_set_sprite_functions, config.widescreen.sprite_tag_funcs);
+    widescreen_set_game(config.widescreen, config.netplay);
+    gl_renderer_set_wide_fast(!config.widescreen.nw_full_mirror);
+    psx_draw_distance_set_clamp_sites(config.draw_distance_clamp.data(),
+                                      int(config.draw_distance_clamp.size()));
+    psx_mod_immediate_set_sites(config.mod_immediate_sites.data(),
+                                int(config.mod_immediate_sites.size()));
 }
 
 // ---- Pads ----
@@ -285,17 +217,12 @@ void apply(const GameConfig& config, LaunchState& launch) {
     launch.config = runtime;
     launch.project_root = config.project_root;
     launch.overlay_config_hash = TessaruneV4::overlay_codegen_config_hash(config);
-    launch.native_wide = config.widescreen.native_wide;
-    launch.sprite_anchor_address = config.widescreen.sprite_anchor_addr;
-    launch.sprite_tags = !config.widescreen.sprite_tag_funcs.empty();
-    launch.hud_sprite_squash = config.widescreen.hud_sprt_squash;
-    launch.auto_ui_proportional = config.widescreen.auto_ui_proportional;
     if (!config.game.discs.empty()) {
         launch.disc = config.game.discs.front();
     }
 
     apply_disc_rules(config);
-    apply_local_viewport(config);
+    apply_local_view(config.netplay);
     launch.netplay_mods = config.netplay.content_negotiation || psx_mod_netplay_profile();
     TessaruneV4::mod_runtime_set_netplay_content_negotiation(launch.netplay_mods);
     text_xlate_init(config.project_root.c_str(), g_settings.localization.language.c_str());
@@ -309,7 +236,6 @@ void apply(const GameConfig& config, LaunchState& launch) {
     apply_vsync_query(config);
     gl_renderer_set_texture_window_batching(g_settings.video.texture_window_batching);
     apply_cycle_scale(runtime);
-    apply_widescreen(config);
     apply_code_sites(config);
     apply_controller(runtime);
     TessaruneV4::mod_runtime_set_hide_hidden_features(g_settings.runtime.hide_hidden_mod_features);

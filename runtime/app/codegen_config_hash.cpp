@@ -5,6 +5,8 @@
 #include <string_view>
 #include <tuple>
 
+#include <fmt/format.h>
+
 #include "app/game_config.h"
 #include "core/memory/address_map.h"
 
@@ -71,7 +73,7 @@ const auto by_masked_address = [](const auto& site) {
 }  // namespace
 
 uint32_t overlay_codegen_config_hash(const GameConfig& config) {
-    const GameConfig::Cull& cull = config.widescreen.cull;
+    const WidescreenGame::Cull& cull = config.widescreen.cull;
     ConfigHash hash;
     const auto feed_site = [&hash](const auto& site) {
         hash.word(site.address);
@@ -111,29 +113,23 @@ uint32_t overlay_codegen_config_hash(const GameConfig& config) {
                      });
     }
 
-    hash.words("cull_bias", cull.bias_sites);
-    hash.words_if_any("cull_bias_lower", cull.bias_lower_sites);
-    hash.words("cull_range", cull.range_sites);
-    hash.words("cull_a1", cull.a1_sites);
-    hash.words("cull_screen_x", cull.screen_x_sites);
-    hash.words("cull_slti", cull.slti_sites);
-    hash.words("cull_slti_lower", cull.slti_lower_sites);
-    hash.words("cull_bltz", cull.bltz_sites);
-    hash.words("cull_negsub", cull.negsub_sites);
-    hash.words("cull_vxrange", cull.vxrange_sites);
-    hash.words("cull_depth", cull.depth_sites);
-    hash.words("cull_plane_nx", cull.plane_nx_sites);
-    hash.words("cull_xclip_load", cull.xclip_load_sites);
-    hash.words("cull_nclip_keep", cull.nclip_keep_sites);
-    hash.words("cull_nclip_exact", cull.nclip_exact_sites);
-    hash.words("cull_branch_keep", cull.branch_keep_sites);
+    const auto hash_lists = [&](bool at_end) {
+        for (const WidescreenSiteKey& entry : WIDESCREEN_SITE_KEYS) {
+            const auto& sites = cull.*entry.sites;
+            if ((entry.hashed == WidescreenSiteKey::AT_END) == at_end &&
+                (entry.hashed == WidescreenSiteKey::ALWAYS || !sites.empty())) {
+                const std::string_view key = entry.key;
+                hash.words(fmt::format("cull_{}", key.substr(0, key.rfind("_sites"))), sites);
+            }
+        }
+    };
+    hash_lists(false);
     hash.words("cull_w_imms", cull.screen_w_imms);
     hash.words("cull_h_imms", cull.screen_h_imms);
     hash.words("backdrop_x", config.widescreen.backdrop.x_sites);
     hash.words("backdrop_unsquash", config.widescreen.backdrop.unsquash_funcs);
-    hash.words_if_any("cull_bgez", cull.bgez_sites);
+    hash_lists(true);
     if (!cull.clip_edge_x_load_sites.empty()) {
-        hash.words("cull_clip_edge_x_load", cull.clip_edge_x_load_sites);
         hash.word(cull.effective_clip_edge_width());
     }
     hash.words_if_any("local_viewport_width", config.netplay.local_viewport_width_sites);
@@ -174,7 +170,7 @@ uint32_t overlay_codegen_config_hash(const GameConfig& config) {
     }
     hash.records("cull_angle", cull.angle, by_address, feed_site);
 
-    const GameConfig::AspectCone& cone = cull.aspect_cone;
+    const WidescreenAspectCone& cone = cull.aspect_cone;
     hash.records("aspect_cone", cone.sites, by_address, [&hash](const auto& site) {
         for (const uint32_t value : {site.address, site.expected, uint32_t(site.cosine_threshold),
                                      site.object_reg, site.x_reg, site.z_reg, site.y_reg}) {

@@ -292,7 +292,7 @@ void read_three_integers(TomlTable cone, const char* key, const std::string& pat
     }
 }
 
-void check_queues(const GameConfig::AspectCone& cone, const std::string& path) {
+void check_queues(const WidescreenAspectCone& cone, const std::string& path) {
     uint32_t types = 0;
     for (int queue = 0; queue < 3; ++queue) {
         if (cone.queue_count_addrs[queue] % 2 != 0) {
@@ -320,7 +320,7 @@ void check_queues(const GameConfig::AspectCone& cone, const std::string& path) {
     }
 }
 
-WidescreenAspectConeSite read_cone_site(TomlTable entry, const GameConfig::AspectCone& cone,
+WidescreenAspectConeSite read_cone_site(TomlTable entry, const WidescreenAspectCone& cone,
                                         const std::string& path) {
     WidescreenAspectConeSite site = {};
     site.address = entry.required_hex("address", "widescreen.cull.aspect_cone.sites.address");
@@ -366,7 +366,7 @@ WidescreenAspectConeSite read_cone_site(TomlTable entry, const GameConfig::Aspec
 }  // namespace
 
 void read_cull_sites(TomlTable table, GameConfig& config) {
-    GameConfig::Cull& cull = config.widescreen.cull;
+    WidescreenGame::Cull& cull = config.widescreen.cull;
     const std::string path = config.config_path.string();
     read_masked_reject(table, cull.masked_reject);
     read_packed_x(table, cull.packed_x);
@@ -380,7 +380,7 @@ void read_aspect_cone(TomlTable table, GameConfig& config) {
     if (!table) {
         return;
     }
-    GameConfig::AspectCone& cone = config.widescreen.cull.aspect_cone;
+    WidescreenAspectCone& cone = config.widescreen.cull.aspect_cone;
     const std::string path = config.config_path.string();
     cone.forward_addr =
         table.required_hex("forward_addr", "widescreen.cull.aspect_cone.forward_addr");

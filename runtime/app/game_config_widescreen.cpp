@@ -123,36 +123,13 @@ void read_widescreen_keys(TomlTable table, GameConfig& config) {
 }
 
 void read_widescreen_cull(TomlTable table, GameConfig& config) {
-    GameConfig::Cull& cull = config.widescreen.cull;
+    WidescreenGame::Cull& cull = config.widescreen.cull;
     const std::string path = config.config_path.string();
     const auto read_list = [&table](const char* key) {
         return table.hex_list(key, fmt::format("widescreen.cull.{}", key).c_str());
     };
-    const struct {
-        const char* key;
-        GameConfig::Addresses* list;
-    } lists[] = {
-        {"bias_sites", &cull.bias_sites},
-        {"bias_lower_sites", &cull.bias_lower_sites},
-        {"range_sites", &cull.range_sites},
-        {"a1_sites", &cull.a1_sites},
-        {"screen_x_sites", &cull.screen_x_sites},
-        {"slti_sites", &cull.slti_sites},
-        {"slti_lower_sites", &cull.slti_lower_sites},
-        {"bltz_sites", &cull.bltz_sites},
-        {"negsub_sites", &cull.negsub_sites},
-        {"vxrange_sites", &cull.vxrange_sites},
-        {"depth_sites", &cull.depth_sites},
-        {"plane_nx_sites", &cull.plane_nx_sites},
-        {"xclip_load_sites", &cull.xclip_load_sites},
-        {"nclip_keep_sites", &cull.nclip_keep_sites},
-        {"nclip_exact_sites", &cull.nclip_exact_sites},
-        {"branch_keep_sites", &cull.branch_keep_sites},
-        {"bgez_sites", &cull.bgez_sites},
-        {"clip_edge_x_load_sites", &cull.clip_edge_x_load_sites},
-    };
-    for (const auto& entry : lists) {
-        *entry.list = read_list(entry.key);
+    for (const WidescreenSiteKey& entry : WIDESCREEN_SITE_KEYS) {
+        cull.*entry.sites = read_list(entry.key);
     }
     const auto read_pixels = [&](const char* key, uint64_t low, uint64_t high, const char* range) {
         const auto value = table.integer(key);
@@ -179,7 +156,7 @@ void read_widescreen_cull(TomlTable table, GameConfig& config) {
 
 void read_widescreen_scenery(TomlTable widescreen, GameConfig& config) {
     const TomlTable table = widescreen.table("bg2d");
-    GameConfig::Background2d& layout = config.widescreen.bg2d;
+    WidescreenBackground2d& layout = config.widescreen.bg2d;
     const struct {
         const char* key;
         uint32_t* address;

@@ -55,11 +55,6 @@ struct LaunchState {
     uint32_t overlay_config_hash = 0;  // of all that changes overlays' native code
     TessaruneV4::GameConfig::Game game;
     TessaruneV4::RuntimeConfig config;
-    bool native_wide = true;
-    uint32_t sprite_anchor_address = 0;
-    bool sprite_tags = false;
-    bool hud_sprite_squash = false;
-    bool auto_ui_proportional = false;
 
     // What the player chose.
     std::filesystem::path settings_path;

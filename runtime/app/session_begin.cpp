@@ -7,6 +7,7 @@
 #include "core/memory/mod_memory.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
 #include "frontend/frame_audio.h"
 #include "frontend/host_output.h"
 #include "frontend/load_and_movie_skip.h"
@@ -26,9 +27,7 @@ namespace {
 
 void describe_session(const LaunchState& launch) {
     g_session_facts = {.players = launch.game.players,
-                       .native_wide = launch.native_wide,
-                       .hud_sprite_squash = launch.hud_sprite_squash,
-                       .sprite_anchor_address = launch.sprite_anchor_address,
+                       .native_wide = widescreen_game().native_wide,
                        .settings_path = launch.settings_path.string(),
                        .game_config_path = launch.game_config_path.string()};
 }
@@ -103,7 +102,6 @@ std::optional<int> begin_session(LaunchState& launch) {
     describe_session(launch);
     TessaruneV4::mod_runtime_set_progress_hook([] { starvation_watchdog_heartbeat(1); });
     mod_changes_reset();  // mods say what they want anew in every session
-    gpu_ws_set_auto_ui_proportional(launch.auto_ui_proportional);
     if (!activate_mods(launch)) {
         return EXIT_FAILURE;
     }

@@ -5,6 +5,7 @@
 #include "app/session_parts.h"
 #include "app/stages.h"
 #include "core/cpu/pgxp.h"
+#include "enhance/widescreen_game.h"
 #include "frontend/host_output.h"
 #include "frontend/picture/frame_smoothing.h"
 #include "frontend/picture/internal_resolution.h"
@@ -150,14 +151,14 @@ void report_precision(const PgxpSession& precision) {
     }
 }
 
-void report_aspect(const LaunchState& launch) {
+void report_aspect() {
     if (g_settings.video.aspect_ratio.width * 3 != g_settings.video.aspect_ratio.height * 4) {
         std::printf("tessarune: widescreen %d:%d (%s%s%s; engages at game entry)\n",
                     g_settings.video.aspect_ratio.width, g_settings.video.aspect_ratio.height,
                     g_session_facts.native_wide ? "native-wide, present 1:1"
                                                 : "GTE X-squash + stretched present",
-                    launch.sprite_tags ? " + sprite tags" : "",
-                    g_session_facts.hud_sprite_squash ? " + HUD squash" : "");
+                    !widescreen_game().sprite_tag_funcs.empty() ? " + sprite tags" : "",
+                    widescreen_game().hud_sprt_squash ? " + HUD squash" : "");
     }
 }
 
@@ -225,7 +226,7 @@ std::optional<int> set_up_video(LaunchState& launch) {
     const TessaruneV4::AspectRatio& aspect = g_settings.video.aspect_ratio;
     gl_renderer_set_display_aspect(aspect.width, aspect.height);
     vk_renderer_set_display_aspect(aspect.width, aspect.height);
-    report_aspect(launch);
+    report_aspect();
     gpu_set_screen_kind(g_settings.video.crt_filter);
     report_resolution();
     return std::nullopt;

@@ -25,7 +25,6 @@ struct LayerView {
 };
 
 struct {
-    WidescreenBackground2d layout = {};
     uint64_t layer_pictures = 0;  // how often the first layer was begun
 
     int layer = -1;        // whose packets are being made
@@ -39,12 +38,16 @@ struct {
     uint64_t stage_frame = FrameStreak::NEVER;
 } s;
 
+const WidescreenBackground2d& layout() {
+    return widescreen.game.bg2d;
+}
+
 // The game's record of a layer.
 struct Layer {
     uint32_t record;
 
     explicit Layer(int number)
-        : record(s.layout.layer_base + uint32_t(number) * s.layout.layer_struct_stride) {}
+        : record(layout().layer_base + uint32_t(number) * layout().layer_struct_stride) {}
 
     int x() const { return int16_t(psx_read_half(record + 10)); }
     int y() const { return int16_t(psx_read_half(record + 14)); }
@@ -120,8 +123,8 @@ void begin_frame() {
 // ---- The ring and the level's map ---------------------------------------------------------------
 
 uint32_t ring_tile(int layer, int row, int column) {
-    const uint32_t across = s.layout.ring_cols;
-    return s.layout.ring_base + uint32_t(layer) * 2 * RING_ROWS * across +
+    const uint32_t across = layout().ring_cols;
+    return layout().ring_base + uint32_t(layer) * 2 * RING_ROWS * across +
            2 * (uint32_t(row % RING_ROWS) * across + (uint32_t(column) & (across - 1)));
 }
 
@@ -151,13 +154,13 @@ bool fill_column(int number, int x, int scroll_x, int scroll_y, Compared* compar
         }
         page = layer.first_page();
     }
-    const uint32_t across = psx_read_byte(s.layout.map_size_addr);
+    const uint32_t across = psx_read_byte(layout().map_size_addr);
     const uint32_t map = psx_read_word(PAGE_MAP), tiles = psx_read_word(TILES);
     if (!across || !map || !tiles) {
         return false;
     }
     const uint32_t pages =
-        map + uint32_t(number) * psx_read_half(s.layout.layer_stride_addr) + uint32_t(page);
+        map + uint32_t(number) * psx_read_half(layout().layer_stride_addr) + uint32_t(page);
     const int top = std::max(scroll_y - COLUMN, 0), column = x / COLUMN;
     for (int i = 0, row = top / COLUMN; i < rows_from(scroll_y); ++i, ++row) {
         const uint32_t block = psx_read_byte(pages + uint32_t(row / COLUMN) * across);
@@ -176,7 +179,7 @@ bool fill_column(int number, int x, int scroll_x, int scroll_y, Compared* compar
 
 template <typename Visit>
 void for_each_layer(Visit&& visit) {
-    const int count = int(std::min<uint32_t>(s.layout.layer_count, MOST_LAYERS));
+    const int count = int(std::min<uint32_t>(layout().layer_count, MOST_LAYERS));
     for (int i = 0; i < count; ++i) {
         const Layer layer(i);
         int x = layer.x(), y = layer.y();
@@ -191,10 +194,6 @@ void for_each_layer(Visit&& visit) {
 }  // namespace
 
 // ---- Configuration ------------------------------------------------------------------------------
-
-void gpu_ws_bg2d_configure(const WidescreenBackground2d* layout) {
-    s.layout = *layout;
-}
 
 void gpu_ws_bg2d_set_parent_links(int on) {
     g_mod_changes.tile_layers_follow = on != 0;
@@ -242,7 +241,7 @@ int32_t psx_ws_bg2d_stream_right(int32_t x) {
 int32_t psx_ws_bg2d_undercap(int32_t count, int32_t cap) {
     const bool wider =
         adds_columns() && columns_left(view_of(s.layer)) + columns_right(view_of(s.layer)) > 0;
-    return count < (wider ? int32_t(s.layout.packet_cap) : cap);
+    return count < (wider ? int32_t(layout().packet_cap) : cap);
 }
 
 // ---- Layers -------------------------------------------------------------------------------------

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int MOST_SITES = 256, QUEUES = 3, PROBES = 8;
+constexpr int QUEUES = 3, PROBES = 8;
 constexpr uint64_t REMEMBERED = 120;  // frames
 
 // Whether an object was seen when its site last asked.
@@ -22,17 +22,16 @@ struct Memory {
     bool visible;
 };
 
-struct Site : WidescreenAspectConeSite {
-    ViewConeCounts counts = {};
-};
-
 struct {
-    WidescreenAspectCone cone = {};
-    std::vector<Site> sites;
+    std::vector<ViewConeCounts> counts;  // one for each site
     std::array<Memory, 512> objects = {};
     int margin = 0;  // that the memory belongs to
     uint32_t fullest_queues[QUEUES] = {};
 } s;
+
+const WidescreenAspectCone& cone() {
+    return widescreen.game.cull.aspect_cone;
+}
 
 struct Direction {
     double x, z, y;
@@ -40,7 +39,7 @@ struct Direction {
 
 Direction forward() {
     const auto part = [](int i) {
-        return double(int16_t(psx_read_half(s.cone.forward_addr + s.cone.forward_offsets[i])));
+        return double(int16_t(psx_read_half(cone().forward_addr + cone().forward_offsets[i])));
     };
     return {part(0), part(1), part(2)};
 }
@@ -85,12 +84,12 @@ bool is_crowded(uint32_t object) {
     if (object == 0) {
         return true;
     }
-    const uint8_t type = psx_read_byte(object + s.cone.object_type_offset);
+    const uint8_t type = psx_read_byte(object + cone().object_type_offset);
     for (int i = 0; i < QUEUES && type < 32; ++i) {
-        if (s.cone.queue_type_masks[i] >> type & 1) {
-            const uint32_t capacity = s.cone.queue_capacities[i];
-            return s.cone.queue_count_addrs[i] && capacity &&
-                   psx_read_half(s.cone.queue_count_addrs[i]) + s.cone.queue_reserve >= capacity;
+        if (cone().queue_type_masks[i] >> type & 1) {
+            const uint32_t capacity = cone().queue_capacities[i];
+            return cone().queue_count_addrs[i] && capacity &&
+                   psx_read_half(cone().queue_count_addrs[i]) + cone().queue_reserve >= capacity;
         }
     }
     return false;
@@ -104,36 +103,33 @@ int on_320(int pixels) {
 
 }  // namespace
 
-void gpu_ws_set_aspect_cone(const WidescreenAspectCone* cone, const WidescreenAspectConeSite* sites,
-                            int count) {
+void view_cone_begin() {
     s = {};
-    s.cone = *cone;
-    if (sites) {
-        for (int i = 0; i < std::min(count, MOST_SITES); ++i) {
-            s.sites.push_back({sites[i]});
-        }
-    }
-    widescreen_sites_changed();
+    s.counts.resize(cone().sites.size());
 }
 
 bool view_cone_has_sites() {
-    return !s.sites.empty();
+    return !cone().sites.empty();
 }
 
 namespace {
 
-Site* site_at(uint32_t pc) {
-    const auto site = std::find_if(s.sites.begin(), s.sites.end(), [pc](const Site& known) {
-        return psx_same_place(known.address, pc);
-    });
-    return site == s.sites.end() ? nullptr : &*site;
+const WidescreenAspectConeSite* site_at(uint32_t pc) {
+    const auto& sites = cone().sites;
+    const auto site = std::ranges::find_if(
+        sites, [pc](const auto& known) { return psx_same_place(known.address, pc); });
+    return site == sites.end() ? nullptr : &*site;
+}
+
+ViewConeCounts& counts_of(const WidescreenAspectConeSite* site) {
+    return s.counts[size_t(site - cone().sites.data())];
 }
 
 }  // namespace
 
 const ViewConeCounts* view_cone_counts(uint32_t pc) {
-    const Site* site = site_at(pc);
-    return site ? &site->counts : nullptr;
+    const auto* site = site_at(pc);
+    return site ? &counts_of(site) : nullptr;
 }
 
 ViewConeTotals view_cone_totals() {
@@ -142,9 +138,9 @@ ViewConeTotals view_cone_totals() {
         &ViewConeCounts::kept,    &ViewConeCounts::kept_by_guard, &ViewConeCounts::kept_longer,
         &ViewConeCounts::outside, &ViewConeCounts::crowded};
     ViewConeTotals totals = {};
-    for (const Site& site : s.sites) {
+    for (const ViewConeCounts& counts : s.counts) {
         for (const auto count : COUNTS) {
-            totals.*count += site.counts.*count;
+            totals.*count += counts.*count;
         }
     }
     std::copy_n(s.fullest_queues, QUEUES, totals.fullest_queues);
@@ -152,7 +148,7 @@ ViewConeTotals view_cone_totals() {
 }
 
 uint32_t view_cone_result(const CPUState* cpu, Instruction in, uint32_t result) {
-    const Site* const site = site_at(in.pc());
+    const auto* const site = site_at(in.pc());
     if (!site || site->expected != in.word) {
         return result;
     }
@@ -163,11 +159,11 @@ uint32_t view_cone_result(const CPUState* cpu, Instruction in, uint32_t result) 
 
 uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object, int32_t x,
                                    int32_t z, int32_t y) {
-    Site* const site = site_at(pc);
+    const auto* const site = site_at(pc);
     if (!site) {
         return result;
     }
-    ViewConeCounts& counts = site->counts;
+    ViewConeCounts& counts = counts_of(site);
     counts.calls++;
     const int margin = psx_ws_x_margin_320();
     if (s.margin != margin) {  // another picture: what was visible there says nothing
@@ -179,7 +175,7 @@ uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object
         return result;
     }
     for (int i = 0; i < QUEUES; ++i) {
-        if (const uint32_t address = s.cone.queue_count_addrs[i]) {
+        if (const uint32_t address = cone().queue_count_addrs[i]) {
             s.fullest_queues[i] = std::max<uint32_t>(s.fullest_queues[i], psx_read_half(address));
         }
     }
@@ -197,10 +193,10 @@ uint32_t psx_ws_aspect_cone_result(uint32_t pc, uint32_t result, uint32_t object
     const auto seen_with = [&](int columns) {
         return is_inside(direction, ahead, site->cosine_threshold, columns);
     };
-    if (seen_with(std::max(margin - on_320(widescreen.cull_guard), 0))) {
+    if (seen_with(std::max(margin - on_320(int(widescreen.game.cull.guard_pixels)), 0))) {
         return keep(counts.kept);
     }
-    const int longer = on_320(int(s.cone.hysteresis_pixels));
+    const int longer = on_320(int(cone().hysteresis_pixels));
     const bool inside = seen_with(margin);
     const bool stays = inside || (memory.visible && seen_with(margin + longer));
     if (stays && !(site->queue_guard && is_crowded(object))) {

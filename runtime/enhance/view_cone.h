@@ -8,6 +8,7 @@
 #include "core/cpu/mips_instruction.h"
 #include "guest/cpu_state.h"
 
+void view_cone_begin();  // with another game
 bool view_cone_has_sites();
 
 // For a comparison with which the game decides: 1 drops the object. `result` is the game's own

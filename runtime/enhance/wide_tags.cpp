@@ -241,10 +241,10 @@ const void* gpu_ws_tag_stretched_prim(uint32_t node, int x0, int x1, int left, i
 
 // The function has yet to write the packet.
 void psx_ws_sprite_tag(CPUState* cpu) {
-    if (widescreen.mode == WIDESCREEN_OFF || !widescreen.sprite_anchor) {
+    if (widescreen.mode == WIDESCREEN_OFF || !widescreen.game.sprite_anchor_addr) {
         return;
     }
-    const int column = int16_t(psx_read_half(widescreen.sprite_anchor));
+    const int column = int16_t(psx_read_half(widescreen.game.sprite_anchor_addr));
     widescreen.sprite_tagged = s_frame_count;
     keep_at(psx_gpu_packet_key(cpu->gpr[GPR_A0]), WideTag::SPRITE,
             {.screen = {.column = column}, .any_words = true});
@@ -346,10 +346,10 @@ bool wide_is_left_hud(uint32_t source) {
 // With a place for sprites in game.toml, only those go there that were tagged, or that nobody
 // knows.
 bool wide_goes_to_corner(uint32_t source, bool is_rectangle) {
-    if (!widescreen.hud_corners && !wide_is_left_hud(source)) {
+    if (!widescreen.game.nw_hud_corners && !wide_is_left_hud(source)) {
         return false;
     }
-    return !widescreen.sprite_anchor ||
+    return !widescreen.game.sprite_anchor_addr ||
            (is_rectangle && (widescreen.hud_tag_rects || !wide_is_tagged(source)));
 }
 

@@ -27,11 +27,13 @@ void forget_view() {
 struct {
     bool on = false, right_half = false;
     bool native_wide = false;  // otherwise the projection makes it wide
-    StateGate gate;            // while the game shows a split screen
+    uint32_t state_addr = 0;   // the game shows a split screen while one of the values stands there
+    std::vector<uint32_t> state_values;
 } viewport;
 
 bool is_split() {
-    return g_split_screen.active() && (!viewport.gate.exists() || viewport.gate.is_open());
+    const StateGate gate = {viewport.state_addr, viewport.state_values};
+    return g_split_screen.active() && (!gate.exists() || gate.is_open());
 }
 
 int target_margin = 0, target_key = 0;
@@ -303,16 +305,16 @@ void gpu_ws_set_netplay_local_viewport(int on, int slot) {
     viewport.right_half = slot == 1;
     ws_nw_sync_target();
 }
-void gpu_ws_set_local_viewport_native_wide(int on) {
-    viewport.native_wide = on != 0;
-}
-void gpu_ws_set_local_viewport_state_gate(uint32_t address, const uint32_t* values, int count) {
-    viewport.gate.set(values && count > 0 ? address : 0, values, count);
+void ws_set_local_viewport(const WidescreenLocalViewport& game) {
+    viewport.native_wide =
+        game.local_viewport == "vertical_split" && game.local_viewport_renderer != "projection";
+    viewport.state_addr = game.local_viewport_state_addr;
+    viewport.state_values = game.local_viewport_state_values;
 }
 
 int gpu_ws_ui_serves_two_players() {
     return viewport.on && s.mode != WIDESCREEN_NATIVE_WIDE && is_split() &&
-           (!s.gameplay.exists() || s.gameplay.is_open());
+           (!s.gameplay().exists() || s.gameplay().is_open());
 }
 
 int32_t psx_ws_local_viewport_width(int32_t width) {

@@ -7,11 +7,14 @@
 #include "core/code/interpreter_sites.h"
 #include "core/cpu/gte.h"
 #include "core/cpu/gte_precision.h"
+#include "core/cpu/gte_projection.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frozen_time.h"
 #include "enhance/render_passes.h"
+#include "enhance/view_cone.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_primitives.h"
+#include "enhance/widescreen_sites.h"
 #include "enhance/widescreen_state.h"
 #include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
@@ -29,7 +32,6 @@ int g_wide_judges_polygons;
 namespace {
 
 constexpr uint32_t CROWD = 512, POPULATION = 48;  // projections in a frame
-constexpr int MOST_GUARD = 256, MOST_GATE_VALUES = 16;
 
 WidescreenState& s = widescreen;
 
@@ -72,7 +74,7 @@ bool forced_2d() {
         const char* text = std::getenv("PSX_WS_FORCE_2D");
         return text && *text == '1';
     }();
-    return forced || s.full_2d;
+    return forced || s.game.full_2d;
 }
 
 bool world_is_shown() {
@@ -83,10 +85,10 @@ bool is_gameplay() {
     if (world_is_shown() || ws_local_viewport_is_wide()) {
         return true;
     }
-    if (s.gameplay.exists()) {
-        return s.gameplay.is_open();
+    if (s.gameplay().exists()) {
+        return s.gameplay().is_open();
     }
-    return forced_2d() || (s.gte_game_mode && FrameStreak::within(s.projected, 46)) ||
+    return forced_2d() || (s.game.gte_game_mode && FrameStreak::within(s.projected, 46)) ||
            FrameStreak::within(s.sprite_tagged, 3);
 }
 
@@ -111,7 +113,7 @@ bool scene_is_wide() {
         hold.on = false;
         return false;
     }
-    if (world_is_shown() || ws_local_viewport_is_wide() || forced_2d() || s.gte_game_mode) {
+    if (world_is_shown() || ws_local_viewport_is_wide() || forced_2d() || s.game.gte_game_mode) {
         return true;
     }
     if (backdrop_ends_early() &&
@@ -186,7 +188,7 @@ int gpu_ws_present_native_43() {
     if (decision.frame != s_frame_count) {
         decision.is_native = scene_is_native();
         const bool holds = !g_mod_changes.native_scene && !g_mod_changes.world_scene &&
-                           !g_mod_changes.retained_scene && !s.gameplay.exists();
+                           !g_mod_changes.retained_scene && !s.gameplay().exists();
         decision.frame = holds ? s_frame_count : FrameStreak::NEVER;
     }
     return decision.is_native;
@@ -194,14 +196,6 @@ int gpu_ws_present_native_43() {
 
 int ws_game_mode() {
     return is_gameplay();
-}
-
-void StateGate::set(uint32_t at, const uint32_t* wanted, int count) {
-    address = at;
-    values.clear();
-    if (wanted) {
-        values.assign(wanted, wanted + std::clamp(count, 0, MOST_GATE_VALUES));
-    }
 }
 
 bool StateGate::is_open() const {
@@ -220,7 +214,7 @@ void psx_ws_note_gte_project(int vertices) {
         s.counted_frame = s_frame_count;
     }
     s.projections += uint32_t(vertices);
-    if (s.crowded.last == s_frame_count && (s.projected == s_frame_count || !s.gte_game_mode))
+    if (s.crowded.last == s_frame_count && (s.projected == s_frame_count || !s.game.gte_game_mode))
         [[likely]] {  // there is nothing more to notice
         return;
     }
@@ -228,7 +222,7 @@ void psx_ws_note_gte_project(int vertices) {
         (s.projections >= POPULATION && s.populated.note())) {
         decide_again();
     }
-    if (s.projections > 2 && s.gte_game_mode && s.projected != s_frame_count) {
+    if (s.projections > 2 && s.game.gte_game_mode && s.projected != s_frame_count) {
         s.projected = s_frame_count;
         decide_again();
     }
@@ -258,7 +252,7 @@ void ws_note_wide_polygon(int left, int right) {
 }
 
 void ws_clear_reveal() {
-    if (s.clear_reveal && s.mode == WIDESCREEN_NATIVE_WIDE) {
+    if (s.game.clear_reveal && s.mode == WIDESCREEN_NATIVE_WIDE) {
         gpu_for_each_display_buffer([](int x) { gr_wide_clear_margins(x, 0, VRAM_HEIGHT, 0, 3); });
     }
 }
@@ -280,18 +274,18 @@ void ws_forget_scenes() {
 }
 
 int gpu_ws_arranges_ui() {
-    return s.auto_ui_squash && s.squashes() && !gpu_ws_present_native_43();
+    return s.game.auto_ui_squash && s.squashes() && !gpu_ws_present_native_43();
 }
 
 int gpu_ws_ui_stays_in_place() {
-    return s.auto_ui_in_place;
+    return s.game.auto_ui_in_place;
 }
 
 int gpu_ws_ui_may_be_dense() {
-    if (s.gte_game_mode) {
+    if (s.game.gte_game_mode) {
         return 0;
     }
-    return !ws_local_viewport_is_wide() || (s.gameplay.exists() && !s.gameplay.is_open());
+    return !ws_local_viewport_is_wide() || (s.gameplay().exists() && !s.gameplay().is_open());
 }
 
 int gpu_ws_get_placement(WidePlacement* placement) {
@@ -302,9 +296,10 @@ int gpu_ws_get_placement(WidePlacement* placement) {
                   s.squash_denominator,
                   ws_nw_configured_offset(),
                   ws_view_shift(),
-                  s.auto_ui_proportional && s.mode == WIDESCREEN_SQUASH,
-                  s.hud_in_thirds,
-                  s.backdrop};
+                  g_mod_changes.auto_ui_proportional.value_or(s.game.auto_ui_proportional) &&
+                      s.mode == WIDESCREEN_SQUASH,
+                  s.game.hud_sprt_squash,
+                  s.game.nw_backdrop};
     return 1;
 }
 
@@ -333,7 +328,7 @@ int psx_ws_x_margin() {
     }
     if (s.mode == WIDESCREEN_NATIVE_WIDE && s.is_wider()) {
         const int sides = s.manual_anchor || s.camera ? 2 : 1;  // all of it may be on one side
-        return ws_nw_configured_offset() * sides + s.cull_guard;
+        return ws_nw_configured_offset() * sides + int(s.game.cull.guard_pixels);
     }
     if (!s.squashes() || gpu_ws_present_native_43()) {
         return 0;
@@ -341,7 +336,7 @@ int psx_ws_x_margin() {
     const int width = ws_disp_w(), half = width < 64 ? 160 : width / 2;
     return (half * (s.squash_numerator - s.squash_denominator) + s.squash_denominator / 2) /
                s.squash_denominator +
-           s.cull_guard;
+           int(s.game.cull.guard_pixels);
 }
 
 int psx_ws_x_margin_320() {
@@ -351,7 +346,7 @@ int psx_ws_x_margin_320() {
 
 int psx_ws_activation_margin() {
     const int margin = psx_ws_x_margin();
-    return margin > 0 ? margin + s.activation_guard : 0;
+    return margin > 0 ? margin + int(s.game.cull.activation_guard_pixels) : 0;
 }
 
 // ---- Configuration ------------------------------------------------------------------------------
@@ -364,8 +359,30 @@ void update_translated_sites() {
 
 }  // namespace
 
-void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_anchor,
-                      int hud_sprite_squash, int mode) {
+const WidescreenGame& widescreen_game() {
+    return s.game;
+}
+
+void widescreen_set_game(WidescreenGame game, const WidescreenLocalViewport& viewport) {
+    decide_again();
+    s.game = std::move(game);
+    // What is moved for how it looks, or where it lies.
+    g_wide_judges_polygons = s.game.nw_backdrop || s.game.nw_flat_backdrop ||
+                             s.game.nw_phase_backdrop || s.game.nw_textured_edges ||
+                             s.game.nw_hud_corners;
+    g_ws_tex_edge_pct = uint32_t(s.game.nw_textured_edge_scale);
+    g_ui_packets = psx_physical(s.game.nw_left_hud_packet_lo);
+    g_ui_packets_size =
+        std::max(psx_physical(s.game.nw_left_hud_packet_hi), g_ui_packets) - g_ui_packets;
+    gte_ws_configure_dome_sites(s.game.dome.call_sites.data(), int(s.game.dome.call_sites.size()));
+    ws_set_local_viewport(viewport);
+    view_cone_begin();
+    widescreen_list_sites(viewport);
+    gpu_ws_forget_ui_parts();
+    gpu_pgxp_rederive_enable();
+}
+
+void gpu_ws_configure(int aspect_width, int aspect_height, int mode) {
     decide_again();
     s.aspect_width = aspect_width < 1 ? 4 : aspect_width;
     s.aspect_height = aspect_height < 1 ? 3 : aspect_height;
@@ -378,8 +395,6 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
         s.squash_numerator = wide / divisor;
         s.squash_denominator = narrow / divisor;
     }
-    s.sprite_anchor = sprite_anchor;
-    s.hud_in_thirds = hud_sprite_squash != 0;
     s.seen_vertices = g_gte_vertices;
     g_backdrops_watched = mode == WIDESCREEN_NATIVE_WIDE && s.is_wider();
     update_translated_sites();
@@ -387,43 +402,8 @@ void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_ancho
     ws_nw_sync_target();
 }
 
-void gpu_ws_set_full_2d(int on) {
-    decide_again();
-    s.full_2d = on != 0;
-}
-void gpu_ws_set_clear_reveal(int on) {
-    s.clear_reveal = on != 0;
-}
-void gpu_ws_set_gte_game_mode(int on) {
-    decide_again();
-    s.gte_game_mode = on != 0;
-}
-void gpu_ws_set_precise_nclip(int on) {
-    s.precise_nclip = on != 0;
-    gpu_pgxp_rederive_enable();
-}
-void gpu_ws_set_auto_ui_squash(int on) {
-    s.auto_ui_squash = on != 0;
-    gpu_ws_forget_ui_parts();
-}
-void gpu_ws_set_auto_ui_in_place(int on) {
-    s.auto_ui_in_place = on != 0;
-}
-void gpu_ws_set_auto_ui_proportional(int on) {
-    s.auto_ui_proportional = on != 0;
-}
 void gpu_ws_set_local_view_only(int on) {
     s.local_view_only = on != 0;
-}
-void gpu_ws_set_cull_guard_pixels(int pixels) {
-    s.cull_guard = std::clamp(pixels, 0, MOST_GUARD);
-}
-void gpu_ws_set_activation_guard_pixels(int pixels) {
-    s.activation_guard = std::clamp(pixels, 0, MOST_GUARD);
-}
-void gpu_ws_set_gameplay_state_gate(uint32_t address, const uint32_t* values, int count) {
-    decide_again();
-    s.gameplay.set(address, values, count);
 }
 void gpu_ws_set_margin_override(int pixels) {
     s.margin_override = std::max(pixels, -1);
@@ -445,35 +425,8 @@ void psx_mod_set_retained_scene_predicate(int (*predicate)()) {
     clear(s.crowded);
 }
 
-// What is moved for how it looks, or where it lies.
-static void judge_by(bool& look, int on) {
-    look = on != 0;
-    g_wide_judges_polygons =
-        s.backdrop || s.flat_backdrop || s.phase_backdrop || s.textured_edges || s.hud_corners;
-}
-
-void gpu_ws_set_nw_backdrop(int on) {
-    judge_by(s.backdrop, on);
-}
-void gpu_ws_set_nw_flat_backdrop(int on) {
-    judge_by(s.flat_backdrop, on);
-}
-void gpu_ws_set_nw_phase_backdrop(int on) {
-    judge_by(s.phase_backdrop, on);
-}
-void gpu_ws_set_nw_textured_edges(int on, int scale_percent) {
-    judge_by(s.textured_edges, on);
-    g_ws_tex_edge_pct = uint32_t(std::max(scale_percent, 0));
-}
-void gpu_ws_set_nw_hud_corners(int on) {
-    judge_by(s.hud_corners, on);
-}
 void gpu_ws_set_nw_hud_tag_rects(int on) {
     s.hud_tag_rects = on != 0;
-}
-void gpu_ws_set_nw_left_hud_packet_range(uint32_t low, uint32_t high) {
-    g_ui_packets = psx_physical(low);
-    g_ui_packets_size = std::max(psx_physical(high), g_ui_packets) - g_ui_packets;
 }
 void gpu_ws_set_adaptive_backdrop_preload(int on) {
     g_mod_changes.adaptive_backdrop_preload = on != 0;
@@ -487,11 +440,11 @@ void gpu_ws_get_aspect(int* width, int* height) {
 }
 
 int gpu_ws_wants_precise_nclip() {
-    return s.precise_nclip && s.mode != WIDESCREEN_OFF && s.is_wider();
+    return s.game.precise_nclip && s.mode != WIDESCREEN_OFF && s.is_wider();
 }
 
 int gpu_ws_precise_nclip_enabled() {
-    return s.precise_nclip && psx_ws_x_margin() > 0;
+    return s.game.precise_nclip && psx_ws_x_margin() > 0;
 }
 
 int gpu_ws_local_view_only() {
@@ -519,8 +472,8 @@ void gpu_ws_get_debug(GpuWidescreenDebug* debug) {
               .view_right = view.right,
               .view_shift = view.shift,
               .view_padding = {view.left_pad, view.right_pad},
-              .arranges_ui = s.auto_ui_squash,
-              .ui_in_place = s.auto_ui_in_place,
+              .arranges_ui = s.game.auto_ui_squash,
+              .ui_in_place = s.game.auto_ui_in_place,
               .frame = s_frame_count,
               .tagged_frame = s.sprite_tagged,
               .world_frame = s.populated.second,

@@ -16,23 +16,11 @@ extern int g_wide_judges_polygons;  // some are moved although nobody tagged the
 
 enum { WIDESCREEN_OFF = 0, WIDESCREEN_SQUASH, WIDESCREEN_NATIVE_WIDE };
 
-// Aspect of the display; `sprite_anchor` is the guest address that sprite tags read, 0 for none.
-void gpu_ws_configure(int aspect_width, int aspect_height, uint32_t sprite_anchor,
-                      int hud_sprite_squash, int mode);
+// How the display is shaped, and how pictures of that shape are made. What the game needs for it
+// stands in enhance/widescreen_game.h.
+void gpu_ws_configure(int aspect_width, int aspect_height, int mode);
 
-void gpu_ws_set_full_2d(int on);
-void gpu_ws_set_clear_reveal(int on);  // see ws_clear_reveal
-void gpu_ws_set_gte_game_mode(int on);
-void gpu_ws_set_precise_nclip(int on);
-void gpu_ws_set_auto_ui_squash(int on);
-void gpu_ws_set_auto_ui_in_place(int on);
-void gpu_ws_set_auto_ui_proportional(int on);
 void gpu_ws_set_local_view_only(int on);
-void gpu_ws_set_cull_guard_pixels(int pixels);
-void gpu_ws_set_activation_guard_pixels(int pixels);
-
-// The game is in play while the word at the address has one of the values.
-void gpu_ws_set_gameplay_state_gate(uint32_t address, const uint32_t* values, int count);
 
 // Plugins decide whether a scene is shown at 4:3; null removes the callback.
 void gpu_ws_set_native_scene_predicate(int (*predicate)(void));
@@ -45,22 +33,9 @@ void gpu_ws_set_view_bounds_override(int on, int minimum, int maximum);  // inst
 void gpu_ws_set_manual_view_anchor(int on, int pixels);
 void gpu_ws_set_adaptive_backdrop_preload(int on);
 void gpu_ws_set_margin_override(int pixels);  // negative: none
+void gpu_ws_set_nw_hud_tag_rects(int on);     // with nw_hud_corners: those that have tags, too
 
 // ---- The native-wide surface ----
-
-// What is stretched over the margins, although nobody tagged it: upright quads as wide as the
-// screen; everything without a texture; what comes before a frame's first shaded polygon; of
-// textured polygons, what lies beside the screen.
-void gpu_ws_set_nw_backdrop(int on);
-void gpu_ws_set_nw_flat_backdrop(int on);
-void gpu_ws_set_nw_phase_backdrop(int on);
-void gpu_ws_set_nw_textured_edges(int on, int scale_percent);  // 0: by the aspect
-
-// Parts of the interface that nobody knows go to the nearer side: all, rectangles that have tags,
-// too, or those from a range of guest addresses.
-void gpu_ws_set_nw_hud_corners(int on);
-void gpu_ws_set_nw_hud_tag_rects(int on);
-void gpu_ws_set_nw_left_hud_packet_range(uint32_t low, uint32_t high);
 
 // Tells the renderer the surface that the present state needs.
 void ws_nw_sync_target(void);
@@ -103,9 +78,6 @@ void gpu_ws_get_debug(GpuWidescreenDebug* debug);
 // ---- Split screens ----
 
 void gpu_ws_set_netplay_local_viewport(int on, int slot);
-void gpu_ws_set_local_viewport_native_wide(int on);
-void gpu_ws_set_local_viewport_state_gate(uint32_t address, const uint32_t* values, int count);
-void gpu_ws_set_local_viewport_width_sites(const uint32_t* addresses, int count);
 
 // 1 while the local half of a split screen is shown alone. Null pointers are skipped.
 int ws_local_viewport_layout(int* base_x, int* width, int* present_width, int* extra);

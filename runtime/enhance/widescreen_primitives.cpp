@@ -92,16 +92,16 @@ WideBackdrop find_part(const DrawCommand& command) {
     const auto whole_if = [](bool holds) {
         return holds ? WideBackdrop::WHOLE : WideBackdrop::NONE;
     };
-    if (widescreen.flat_backdrop && !textured) {
+    if (widescreen.game.nw_flat_backdrop && !textured) {
         return WideBackdrop::WHOLE;
     }
     if (g_dbg_mode) {
         return whole_if(is_chosen(command));
     }
-    if (widescreen.textured_edges && textured && command.shape == DRAW_POLYGON) {
+    if (widescreen.game.nw_textured_edges && textured && command.shape == DRAW_POLYGON) {
         return WideBackdrop::BESIDE_SCREEN;
     }
-    if (widescreen.phase_backdrop) {
+    if (widescreen.game.nw_phase_backdrop) {
         return whole_if(ws_comes_before_world());
     }
     if (g_ws_bd_phase_mode) {
@@ -114,7 +114,7 @@ WideBackdrop find_part(const DrawCommand& command) {
 }  // namespace
 
 bool ws_comes_before_world() {
-    return widescreen.phase_backdrop && g_ws_world_frame != s_frame_count;
+    return widescreen.game.nw_phase_backdrop && g_ws_world_frame != s_frame_count;
 }
 
 WideBackdrop ws_backdrop_part(const DrawCommand& command) {

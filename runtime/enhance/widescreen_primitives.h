@@ -35,14 +35,6 @@ void gpu_ws_begin_linked_list(void);
 void gpu_ws_end_linked_list(void);
 void gpu_ws_restore_linked_list_rank(int32_t rank);
 
-// Games that stream the columns of a tiled 2D backdrop into a ring. A site of 0 is absent.
-typedef struct WidescreenBackground2d {
-    uint32_t layer_base, ring_base, map_size_addr, layer_stride_addr;
-    uint32_t ring_cols, layer_count, layer_struct_stride, packet_cap;
-} WidescreenBackground2d;
-
-void gpu_ws_bg2d_configure(const WidescreenBackground2d* layout);
-
 // The last bounds of backdrops that were moved outwards, for the debug server: the members of one
 // JSON object, without braces. Returns the length.
 int psx_ws_backdrop_ring_json(char* text, int size);
@@ -54,7 +46,7 @@ PSX_C_END
 struct DrawCommand;
 
 // Which part of a shape is stretched over the margins of a native-wide picture, when nothing else
-// is known about it (gpu_ws_set_nw_...).
+// is known about it (the keys nw_... of [widescreen]).
 enum class WideBackdrop { NONE, WHOLE, BESIDE_SCREEN };
 WideBackdrop ws_backdrop_part(const DrawCommand& command);
 int ws_stretched_column(int x, WideBackdrop part);  // where it lies then
@@ -62,7 +54,7 @@ int ws_stretched_column(int x, WideBackdrop part);  // where it lies then
 // The last frame in which a shaded polygon was drawn.
 extern uint64_t g_ws_world_frame;
 // All that is drawn now is backdrop, since the game draws its world later (see
-// gpu_ws_set_nw_phase_backdrop).
+// nw_phase_backdrop).
 bool ws_comes_before_world();
 
 #endif

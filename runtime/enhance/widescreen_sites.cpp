@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr int MOST_SITES = 256, MOST_SPECIAL_SITES = 64, MOST_IMMEDIATES = 8;
+constexpr size_t MOST_SITES = 256;
 constexpr int32_t ADAPTIVE = -2;
 
 WidescreenSites s;
@@ -56,55 +56,33 @@ RecordRing<BackdropBound, 512> moved_bounds;  // while the debug server runs
 // The interpreter asks only while there is anything to find.
 void update_live() {
     const auto any = [](const auto&... tables) { return (!tables.empty() || ...); };
-    s.has_special = any(s.signed_x_bounds, s.packed_x, s.angles, s.masked_rejects, s.cull_keeps,
-                        s.cull_scales, s.sxy_culls, clips.by_zero, clips.by_sign) ||
-                    view_cone_has_sites();
-    g_interpreter_sites_live = s.has_special || !s.listed.empty() || s.finds_backdrops ||
-                               (s.finds_culls && !s.widths.empty() && !s.heights.empty());
-    g_sprite_functions_live = std::ranges::any_of(s.listed, [](const WidescreenListedSite& site) {
-        return (site.lists >> WS_SPRITE_FUNCTION & 1) != 0;
-    });
+    const WidescreenGame& game = widescreen_game();
+    const WidescreenGame::Cull& cull = game.cull;
+    s.has_special =
+        any(game.signed_x_bound, cull.packed_x, cull.angle, cull.masked_reject, cull.keep,
+            cull.scale, cull.sxy, cull.aspect_cone.sites, clips.by_zero, clips.by_sign);
+    g_interpreter_sites_live =
+        s.has_special || !s.listed.empty() || cull.auto_backdrop ||
+        (cull.auto_screen_x && !cull.screen_w_imms.empty() && !cull.screen_h_imms.empty());
+    g_sprite_functions_live = !game.sprite_tag_funcs.empty();
 }
 
-void set_list(WidescreenSiteList list, const char* name, const uint32_t* addresses, int count) {
-    count = addresses ? std::max(count, 0) : 0;
-    if (count > MOST_SITES) {
+void add_list(WidescreenSiteList list, const char* name, const std::vector<uint32_t>& addresses) {
+    if (addresses.size() > MOST_SITES) {
         std::fprintf(stderr,
-                     "[widescreen] %s: %d sites exceed the interpreter cap of %d; sites past the "
+                     "[widescreen] %s: %zu sites exceed the interpreter cap of %zu; sites past the "
                      "cap stay vanilla in interpreted code\n",
-                     name, count, MOST_SITES);
-        count = MOST_SITES;
+                     name, addresses.size(), MOST_SITES);
     }
-    const uint32_t bit = 1u << list;
-    for (WidescreenListedSite& site : s.listed) {
-        site.lists &= ~bit;
-    }
-    std::erase_if(s.listed, [](const WidescreenListedSite& site) { return site.lists == 0; });
-    for (int i = 0; i < count; ++i) {
+    for (size_t i = 0; i < std::min(addresses.size(), MOST_SITES); ++i) {
         const uint32_t address = psx_physical(addresses[i]);
-        const auto place =
+        auto place =
             std::ranges::lower_bound(s.listed, address, {}, &WidescreenListedSite::address);
-        if (place != s.listed.end() && place->address == address) {
-            place->lists |= bit;
-        } else {
-            s.listed.insert(place, {address, bit});
+        if (place == s.listed.end() || place->address != address) {
+            place = s.listed.insert(place, {address, 0});
         }
+        place->lists |= 1u << list;
     }
-    update_live();
-}
-
-template <typename Site>
-void set_table(std::vector<Site>& table, const Site* sites, int count, int most = MOST_SITES) {
-    table.clear();
-    if (sites && count > 0) {
-        table.assign(sites, sites + std::min(count, most));
-    }
-    if constexpr (requires { table.front().address; }) {
-        for (Site& site : table) {
-            site.address = psx_physical(site.address);
-        }
-    }
-    update_live();
 }
 
 // In columns, or ADAPTIVE; any other negative number: as far as it goes.
@@ -136,7 +114,7 @@ bool tests_zero(Instruction in) {
 
 void set_clip_sites(std::vector<ClipSite>& sites, const uint32_t* addresses, const uint32_t* words,
                     int count, bool (*fits)(Instruction)) {
-    require(count <= MOST_SITES, "too many");
+    require(count <= int(MOST_SITES), "too many");
     sites.clear();
     for (int i = 0; addresses && words && i < count; ++i) {
         require(addresses[i] % 4 == 0 && fits(Instruction(words[i], addresses[i])),
@@ -216,94 +194,18 @@ const WidescreenSites& widescreen_sites() {
     return s;
 }
 
-void gpu_ws_set_cull_screen_x_sites(const uint32_t* addresses, int count) {
-    set_list(WS_SCREEN_X, "screen_x_sites", addresses, count);
-}
-void gpu_ws_set_explicit_cull_sites(const uint32_t* bias, int bias_count, const uint32_t* slti,
-                                    int slti_count, const uint32_t* range, int range_count) {
-    set_list(WS_BIAS, "bias_sites", bias, bias_count);
-    set_list(WS_SLTI, "slti_sites", slti, slti_count);
-    set_list(WS_RANGE, "range_sites", range, range_count);
-}
-void gpu_ws_set_bias_lower_cull_sites(const uint32_t* addresses, int count) {
-    set_list(WS_BIAS_LOWER, "bias_lower_sites", addresses, count);
-}
-void gpu_ws_set_slti_lower_cull_sites(const uint32_t* addresses, int count) {
-    set_list(WS_SLTI_LOWER, "slti_lower_sites", addresses, count);
-}
-void gpu_ws_set_negsub_cull_sites(const uint32_t* addresses, int count) {
-    set_list(WS_NEGSUB, "negsub_sites", addresses, count);
-}
-void gpu_ws_set_vxrange_cull_sites(const uint32_t* addresses, int count) {
-    set_list(WS_VXRANGE, "vxrange_sites", addresses, count);
-}
-void gpu_ws_set_depth_cull_sites(const uint32_t* addresses, int count) {
-    set_list(WS_DEPTH, "depth_sites", addresses, count);
-}
-void gpu_ws_set_plane_nx_sites(const uint32_t* addresses, int count) {
-    set_list(WS_PLANE_NX, "plane_nx_sites", addresses, count);
-}
-void gpu_ws_set_xclip_load_sites(const uint32_t* addresses, int count) {
-    set_list(WS_XCLIP_LOAD, "xclip_load_sites", addresses, count);
-}
-void gpu_ws_set_branch_cull_sites(const uint32_t* bltz, int bltz_count, const uint32_t* bgez,
-                                  int bgez_count, const uint32_t* keep, int keep_count) {
-    set_list(WS_BLTZ, "bltz_sites", bltz, bltz_count);
-    set_list(WS_BGEZ, "bgez_sites", bgez, bgez_count);
-    set_list(WS_BRANCH_KEEP, "branch_keep_sites", keep, keep_count);
-}
-void gpu_ws_set_clip_edge_x_load_sites(const uint32_t* addresses, int count, int width) {
-    set_list(WS_CLIP_EDGE_X_LOAD, "clip_edge_x_load_sites", addresses, count);
-    s.clip_edge_width = width ? width : 320;
-}
-
-void gpu_ws_set_signed_x_bound_sites(const WidescreenSite* sites, int count) {
-    set_table(s.signed_x_bounds, sites, count, MOST_SPECIAL_SITES);
-}
-void gpu_ws_set_packed_x_sites(const WidescreenSite* sites, int count) {
-    set_table(s.packed_x, sites, count);
-}
-void gpu_ws_set_angle_sites(const WidescreenSite* sites, int count) {
-    set_table(s.angles, sites, count);
-}
-void gpu_ws_set_masked_reject_sites(const WidescreenMaskedRejectSite* sites, int count) {
-    set_table(s.masked_rejects, sites, count);
-}
-void gpu_ws_set_cull_keep_sites(const WidescreenCullKeepSite* sites, int count) {
-    set_table(s.cull_keeps, sites, count);
-}
-void gpu_ws_set_cull_scale_sites(const WidescreenCullScaleSite* sites, int count) {
-    set_table(s.cull_scales, sites, count);
-}
-void gpu_ws_set_sxy_cull_sites(const WidescreenSxyCullSite* sites, int count) {
-    set_table(s.sxy_culls, sites, count, MOST_SPECIAL_SITES);
-}
-
-void gpu_ws_set_auto_hooks(int cull, int backdrop) {
-    s.finds_culls = cull != 0;
-    s.finds_backdrops = backdrop != 0;
+void widescreen_list_sites(const WidescreenLocalViewport& viewport) {
+    const WidescreenGame& game = widescreen_game();
+    s.listed.clear();
+    for (const WidescreenSiteKey& entry : WIDESCREEN_SITE_KEYS) {
+        if (entry.list != WIDESCREEN_SITE_LISTS) {
+            add_list(entry.list, entry.key, game.cull.*entry.sites);
+        }
+    }
+    add_list(WS_BACKDROP_X, "backdrop.x_sites", game.backdrop.x_sites);
+    add_list(WS_SPRITE_FUNCTION, "sprite_tag_funcs", game.sprite_tag_funcs);
+    add_list(WS_VIEWPORT_WIDTH, "local_viewport_width_sites", viewport.local_viewport_width_sites);
     update_live();
-}
-void gpu_ws_set_cull_imms(const uint32_t* widths, int width_count, const uint32_t* heights,
-                          int height_count) {
-    if (widths && width_count > 0) {
-        set_table(s.widths, widths, width_count, MOST_IMMEDIATES);
-    }
-    if (heights && height_count > 0) {
-        set_table(s.heights, heights, height_count, MOST_IMMEDIATES);
-    }
-}
-
-void psx_ws_set_backdrop_sites(const uint32_t* addresses, int count) {
-    set_list(WS_BACKDROP_X, "backdrop.x_sites", addresses, count);
-}
-
-void gpu_ws_set_sprite_functions(const uint32_t* addresses, int count) {
-    set_list(WS_SPRITE_FUNCTION, "sprite_tag_funcs", addresses, count);
-}
-
-void gpu_ws_set_local_viewport_width_sites(const uint32_t* addresses, int count) {
-    set_list(WS_VIEWPORT_WIDTH, "local_viewport_width_sites", addresses, count);
 }
 
 bool psx_ws_backdrop_preload() {
@@ -432,10 +334,6 @@ uint32_t psx_ws_cull_keep_result(uint32_t result, uint32_t forced) {
 
 int psx_ws_masked_reject(uint32_t value, uint32_t mask) {
     return (psx_ws_x_margin() > 0 ? value & mask : value) != 0;
-}
-
-void widescreen_sites_changed() {
-    update_live();
 }
 
 int psx_ws_backdrop_ring_json(char* text, int size) {

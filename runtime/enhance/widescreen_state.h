@@ -6,6 +6,7 @@
 
 #include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
 
 // Frames in which something was seen: the last one, and the last that followed upon another.
 struct FrameStreak {
@@ -26,10 +27,9 @@ struct FrameStreak {
 
 // The game is where it wants to be while the word at an address has one of the values.
 struct StateGate {
-    uint32_t address = 0;
-    std::vector<uint32_t> values;
+    uint32_t address;
+    const std::vector<uint32_t>& values;
 
-    void set(uint32_t address, const uint32_t* values, int count);
     bool exists() const { return address != 0 && !values.empty(); }
     bool is_open() const;
 };
@@ -41,21 +41,13 @@ struct WideView {
 };
 
 struct WidescreenState {
+    WidescreenGame game;
     int mode = WIDESCREEN_OFF;
     int aspect_width = 4, aspect_height = 3;
     int squash_numerator = 1, squash_denominator = 1;  // how much wider the aspect is
-    uint32_t sprite_anchor = 0;
-    bool hud_in_thirds = false;
-
-    bool full_2d = false, gte_game_mode = false, precise_nclip = false;
-    bool auto_ui_squash = false, auto_ui_in_place = false, auto_ui_proportional = false;
-    bool clear_reveal = false, local_view_only = false;
-    int margin_override = -1;  // negative: none
-    int cull_guard = 0, activation_guard = 0;
-    StateGate gameplay;
-
-    bool backdrop = false, flat_backdrop = false, phase_backdrop = false;
-    bool textured_edges = false, hud_corners = false, hud_tag_rects = false;
+    bool local_view_only = false;
+    int margin_override = -1;    // negative: none
+    bool hud_tag_rects = false;  // hud corners: those that have tags, too
 
     // What the GTE and the GPU have noticed.
     uint64_t counted_frame = FrameStreak::NEVER;
@@ -76,6 +68,7 @@ struct WidescreenState {
     uint64_t view_frame = FrameStreak::NEVER;
 
     bool is_wider() const { return 3 * aspect_width > 4 * aspect_height; }
+    StateGate gameplay() const { return {game.gameplay_state_addr, game.gameplay_state_values}; }
     bool squashes() const { return squash_numerator != squash_denominator; }
     bool follows_camera() const {
         return camera && camera_minimum && camera_maximum && camera_enable;
@@ -83,6 +76,8 @@ struct WidescreenState {
 };
 
 extern WidescreenState widescreen;
+
+void ws_set_local_viewport(const WidescreenLocalViewport& viewport);
 
 // As it was sampled, or in the middle. Columns count from the console's picture.
 WideView ws_view_now();

@@ -28,9 +28,7 @@ struct HostOutput {
 // What the frontend must know of the session besides its settings.
 struct SessionFacts {
     int players = 1;
-    bool native_wide = false;  // wide pictures are drawn, not stretched
-    bool hud_sprite_squash = false;
-    uint32_t sprite_anchor_address = 0;
+    bool native_wide = false;   // wide pictures are drawn, not stretched
     std::string settings_path;  // settings.toml; "" when changes are not kept
     std::string game_config_path;
 };

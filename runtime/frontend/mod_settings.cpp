@@ -5,7 +5,6 @@
 #include <iterator>
 
 #include "core/time/frame_count.h"
-#include "enhance/widescreen.h"
 #include "gpu/renderer_table.h"
 #include "mods/mod_options.h"
 #include "netplay/netplay.h"
@@ -89,7 +88,7 @@ int psx_mod_set_widescreen_hud_size(uint32_t proportional) {
     if (proportional > 1) {
         return 0;
     }
-    gpu_ws_set_auto_ui_proportional(int(proportional));
+    g_mod_changes.auto_ui_proportional = proportional != 0;
     return 1;
 }
 

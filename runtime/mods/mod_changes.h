@@ -53,8 +53,9 @@ struct ModChanges {
     bool adaptive_aspect = false;                      // the display aspect follows the window ...
     TessaruneV4::AspectRatio widest_aspect = {16, 9};  // ... up to this; 0:0: no limit
     std::string bezel_artwork;
-    uint32_t internal_resolution_lines = 0;  // 0: none asked for
-    PsxHostEnhRequests host = {};            // of plugins: look, sound, rewind, resolution
+    std::optional<bool> auto_ui_proportional;  // parts of the interface; none: as game.toml says
+    uint32_t internal_resolution_lines = 0;    // 0: none asked for
+    PsxHostEnhRequests host = {};              // of plugins: look, sound, rewind, resolution
     PgxpModRequest pgxp = {};
     PsxModTextureBankResolver texture_bank_resolver = nullptr;
 

@@ -5,6 +5,7 @@
 #include "core/cpu/interpreter.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
 #include "enhance/widescreen_sites.h"
 #include "gpu/gpu_ports.h"
 #include "mips_words.h"
@@ -48,24 +49,11 @@ class InterpreterSites : public ConsoleTest {
     InterpreterSites() { margin = 53; }
     ~InterpreterSites() override {
         margin = 0;
-        for (const auto set : {gpu_ws_set_cull_screen_x_sites, gpu_ws_set_bias_lower_cull_sites,
-                               gpu_ws_set_slti_lower_cull_sites, gpu_ws_set_negsub_cull_sites,
-                               gpu_ws_set_vxrange_cull_sites, gpu_ws_set_depth_cull_sites,
-                               gpu_ws_set_plane_nx_sites, gpu_ws_set_xclip_load_sites}) {
-            set(nullptr, 0);
-        }
-        gpu_ws_set_explicit_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
-        gpu_ws_set_branch_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
-        gpu_ws_set_clip_edge_x_load_sites(nullptr, 0, 0);
-        gpu_ws_set_packed_x_sites(nullptr, 0);
-        gpu_ws_set_angle_sites(nullptr, 0);
-        gpu_ws_set_cull_keep_sites(nullptr, 0);
-        gpu_ws_set_cull_scale_sites(nullptr, 0);
-        gpu_ws_set_masked_reject_sites(nullptr, 0);
-        gpu_ws_set_sxy_cull_sites(nullptr, 0);
-        gpu_ws_set_signed_x_bound_sites(nullptr, 0);
-        gpu_ws_set_auto_hooks(0, 0);
+        widescreen_set_game({});
     }
+
+    using Cull = WidescreenGame::Cull;
+    static void look_at(Cull cull) { widescreen_set_game({.cull = std::move(cull)}); }
 
     // T2 after one instruction at GAME that finds `a` in T0 and `b` in T1.
     int32_t result(uint32_t word, int32_t a = 0, int32_t b = 0) {
@@ -87,14 +75,13 @@ class InterpreterSites : public ConsoleTest {
     }
 };
 
-constexpr uint32_t HERE[] = {GAME & 0x1FFFFFFF};  // the same place as GAME
+const std::vector<uint32_t> HERE = {GAME & 0x1FFFFFFF};  // the same place as GAME
 
 TEST_F(InterpreterSites, WidenConstants) {
     const uint32_t right = addiu(T2, 0, 320), left = addiu(T2, 0, uint32_t(-8));
     EXPECT_EQ(result(right), 320);
-    const WidescreenSite bounds[] = {
-        {GAME, right}, {GAME, left}, {GAME, immediate(ORI, 0, T2, 320)}};
-    gpu_ws_set_signed_x_bound_sites(bounds, 3);
+    widescreen_set_game(
+        {.signed_x_bound = {{GAME, right}, {GAME, left}, {GAME, immediate(ORI, 0, T2, 320)}}});
     EXPECT_EQ(result(right), 373);
     EXPECT_EQ(result(left), -61);
     EXPECT_EQ(result(immediate(ORI, 0, T2, 320)), 373);
@@ -104,57 +91,56 @@ TEST_F(InterpreterSites, WidenConstants) {
     margin = 80;
 
     const WidescreenSite angle = {GAME, addiu(T2, 0, 512)};  // 45 degrees
-    gpu_ws_set_angle_sites(&angle, 1);
+    look_at({.angle = {angle}});
     EXPECT_EQ(result(angle.expected), 641);  // of 1.5 in place of 1
 
-    gpu_ws_set_cull_screen_x_sites(HERE, 1);
+    look_at({.screen_x_sites = HERE});
     EXPECT_EQ(result(lui(T2, 320)), 400 << 16);
-    gpu_ws_set_negsub_cull_sites(HERE, 1);
+    look_at({.negsub_sites = HERE});
     EXPECT_EQ(result(special(35, 0, T1, T2), 0, 16), -96);
 }
 
 TEST_F(InterpreterSites, WidenSumsAndComparisons) {
-    gpu_ws_set_explicit_cull_sites(HERE, 1, HERE, 1, HERE, 1);
+    look_at({.bias_sites = HERE, .range_sites = HERE, .slti_sites = HERE});
     EXPECT_EQ(result(immediate(ADDI, T0, T2, 10), 5), 15 + 106);
     EXPECT_EQ(result(immediate(SLTI, T0, T2, 320), 372), 1);
     EXPECT_EQ(result(immediate(SLTI, T0, T2, 320), 373), 0);
     EXPECT_EQ(result(immediate(SLTIU, T0, T2, 320), 531), 1);
     EXPECT_EQ(result(immediate(SLTIU, T0, T2, 320), 532), 0);
-    gpu_ws_set_explicit_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
 
-    gpu_ws_set_vxrange_cull_sites(HERE, 1);
+    look_at({.vxrange_sites = HERE});
     EXPECT_EQ(result(immediate(SLTIU, T0, T2, 320), -53), 1);
     EXPECT_EQ(result(immediate(SLTIU, T0, T2, 320), -54), 0);
-    gpu_ws_set_depth_cull_sites(HERE, 1);  // 300 * 4 / 3
+    look_at({.depth_sites = HERE});  // 300 * 4 / 3
     EXPECT_EQ(result(immediate(SLTI, T0, T2, 300), 399), 1);
     EXPECT_EQ(result(immediate(SLTI, T0, T2, 300), 400), 0);
 
     const WidescreenSite packed = {GAME, special(SLTU, T0, T1, T2)};
-    gpu_ws_set_packed_x_sites(&packed, 1);
+    look_at({.packed_x = {packed}});
     EXPECT_EQ(result(packed.expected, -53 * 0x10000, 320 << 16), 1);
     EXPECT_EQ(result(packed.expected, -54 * 0x10000, 320 << 16), 0);
 
     const WidescreenCullScaleSite scale = {GAME, special(SLT, T0, T1, T2), 1, 160};
-    gpu_ws_set_cull_scale_sites(&scale, 1);
+    look_at({.scale = {scale}});
     EXPECT_EQ(result(scale.expected, 212, 160), 1);
     EXPECT_EQ(result(scale.expected, 213, 160), 0);
     const WidescreenCullKeepSite keep = {GAME, special(SLT, T1, T0, T2), 1};
-    gpu_ws_set_cull_keep_sites(&keep, 1);
+    look_at({.keep = {keep}});
     EXPECT_EQ(result(keep.expected, 0, 9), 1);
 }
 
 TEST_F(InterpreterSites, KeepWhatIsBesideTheScreen) {
     constexpr uint32_t bltz = 1u << 26 | T0 << 21 | 4, bgez = bltz | 1 << 16;
     EXPECT_TRUE(taken(bltz, -1));
-    gpu_ws_set_branch_cull_sites(HERE, 1, HERE, 1, nullptr, 0);
+    look_at({.bltz_sites = HERE, .bgez_sites = HERE});
     EXPECT_FALSE(taken(bltz, -53));
     EXPECT_TRUE(taken(bltz, -54));
     EXPECT_TRUE(taken(bgez, -53));
     EXPECT_FALSE(taken(bgez, -54));
-    gpu_ws_set_branch_cull_sites(nullptr, 0, nullptr, 0, HERE, 1);
+    look_at({.branch_keep_sites = HERE});
     EXPECT_FALSE(taken(bltz, -54));
     const WidescreenMaskedRejectSite reject = {GAME, bne(T0, 0, 4), 0x0C};
-    gpu_ws_set_masked_reject_sites(&reject, 1);
+    look_at({.masked_reject = {reject}});
     EXPECT_FALSE(taken(reject.expected, 3));
     EXPECT_TRUE(taken(reject.expected, 4));
 
@@ -166,25 +152,24 @@ TEST_F(InterpreterSites, KeepWhatIsBesideTheScreen) {
         psx_write_word(GAME + 4 * i, i);
     }
     EXPECT_EQ(result(fold.fold_expected[0], 0xFFF0, 0x8000), 0x8000);
-    gpu_ws_set_sxy_cull_sites(&fold, 1);
+    look_at({.sxy = {fold}});
     EXPECT_EQ(result(fold.fold_expected[0], 0xFFF0, 0x8000), 0) << "16 pixels are visible";
     EXPECT_EQ(result(fold.fold_expected[0], 0xFF00, 0x8000), 0x8000) << "256 are not";
 }
 
 TEST_F(InterpreterSites, WidenLoadedBounds) {
-    gpu_ws_set_clip_edge_x_load_sites(HERE, 1, 256);
+    look_at({.clip_edge_x_load_sites = HERE, .clip_edge_width = 256});
     EXPECT_EQ(loaded(LH, 256), 309);
     EXPECT_EQ(loaded(LH, 0), -53);
     EXPECT_EQ(loaded(LH, 100), 100);
-    gpu_ws_set_plane_nx_sites(HERE, 1);
+    look_at({.plane_nx_sites = HERE});
     EXPECT_EQ(loaded(35, -4096), -3072);
 }
 
 TEST_F(InterpreterSites, AreFoundByTheSizesOfTheScreen) {
     constexpr uint32_t width = 320, height = 240, bltz = 1u << 26 | T0 << 21 | 4;
     const uint32_t right = immediate(SLTI, T0, T2, width);
-    gpu_ws_set_cull_imms(&width, 1, &height, 1);
-    gpu_ws_set_auto_hooks(1, 0);
+    look_at({.screen_w_imms = {width}, .screen_h_imms = {height}, .auto_screen_x = true});
     psx_write_word(GAME + 16, NOP);
     EXPECT_EQ(result(immediate(SLTIU, T0, T2, width), 330), 0)
         << "nothing compares with the height";
@@ -219,31 +204,30 @@ TEST_F(InterpreterSites, BackdropsGetMoreColumns) {
     gpu_reset_state(1);
     gpu_write_gp1(0x06C60260);  // 320 columns
     gpu_write_gp1(0x08000001);
-    gpu_ws_set_full_2d(1);
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
-    gpu_ws_set_auto_hooks(0, 1);
+    widescreen_set_game({.full_2d = true, .cull = {.auto_backdrop = true}});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     EXPECT_EQ(copied(addu(T2, COLUMN, 0), 80), 100u) << "no mod wants them";
     psx_mod_set_adaptive_backdrop_preload(1);
     EXPECT_EQ(copied(addu(T2, COLUMN, 0), 80), 86u) << "the first one: 80 * 53 / 320 before";
     EXPECT_EQ(copied(special(37, COLUMN, 0, T2), -80), 114u) << "the last one";
     psx_mod_set_adaptive_backdrop_preload(0);
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-    gpu_ws_set_full_2d(0);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
 }
 
 TEST_F(InterpreterSites, ObjectsBesideTheConeAreKept) {
     constexpr uint32_t OBJECT = 0x80030000, COUNT = 0x80031000;
     const uint32_t word = immediate(SLTI, T0, T2, 724);  // 45 degrees to each side
     const WidescreenAspectConeSite site = {GAME, word, 724, 16, 17, 18, 19, 1};
-    WidescreenAspectCone cone = {.forward_addr = DATA,
-                                 .forward_offsets = {0, 2, 4},
-                                 .object_type_offset = 0,
-                                 .hysteresis_pixels = 20,
-                                 .queue_reserve = 8,
-                                 .queue_count_addrs = {COUNT},
-                                 .queue_capacities = {40},
-                                 .queue_type_masks = {1 << 3}};
-    gpu_ws_set_aspect_cone(&cone, &site, 1);
+    const WidescreenAspectCone cone = {.forward_addr = DATA,
+                                       .forward_offsets = {0, 2, 4},
+                                       .object_type_offset = 0,
+                                       .hysteresis_pixels = 20,
+                                       .queue_reserve = 8,
+                                       .queue_count_addrs = {COUNT},
+                                       .queue_capacities = {40},
+                                       .queue_type_masks = {1 << 3},
+                                       .sites = {site}};
+    look_at({.aspect_cone = cone});
     psx_write_word(DATA, 4096u << 16);  // straight ahead
     psx_write_word(DATA + 4, 0);
     psx_write_byte(OBJECT, 3);
@@ -259,11 +243,11 @@ TEST_F(InterpreterSites, ObjectsBesideTheConeAreKept) {
     EXPECT_FALSE(drops(1400)) << "it was seen before";
     EXPECT_TRUE(drops(1400, 1));
     EXPECT_TRUE(drops(1500));
-    gpu_ws_set_cull_guard_pixels(40);
+    look_at({.aspect_cone = cone, .guard_pixels = 40});
     EXPECT_FALSE(drops(1300));
     psx_write_half(COUNT, 32);
     EXPECT_TRUE(drops(1300)) << "the game's queue is full";
-    gpu_ws_set_cull_guard_pixels(0);
+    look_at({.aspect_cone = cone});
     psx_write_half(COUNT, 0);
     EXPECT_FALSE(drops(1300));
     g_wide_pictures = 1;
@@ -272,8 +256,6 @@ TEST_F(InterpreterSites, ObjectsBesideTheConeAreKept) {
     margin = 53;
     EXPECT_TRUE(drops(1400)) << "what was seen before a menu says nothing";
     g_wide_pictures = 0;
-    cone = {};
-    gpu_ws_set_aspect_cone(&cone, nullptr, 0);
 }
 
 }  // namespace

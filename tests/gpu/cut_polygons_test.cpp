@@ -10,6 +10,7 @@
 #include "core/cpu/render_pose.h"
 #include "core/time/frozen_time.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/projection_switches.h"
 
@@ -121,8 +122,8 @@ TEST(CutPolygons, AreKnownInPassesWithAnEyeOfTheirOwn) {
 
 TEST(CutPolygons, AreKnownInWidePictures) {
     begin_picture();
-    gpu_ws_set_full_2d(1);
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     draw_floor();
     EXPECT_NE(gpu_vram_peek(10, 200), 0x1F) << "the console doesn't know where it goes on";
     begin_picture();
@@ -130,8 +131,8 @@ TEST(CutPolygons, AreKnownInWidePictures) {
     draw_floor();
     expect_floor();
     psx_mod_set_native_wide_projection_correction(0);
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-    gpu_ws_set_full_2d(0);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
 }
 
 }  // namespace

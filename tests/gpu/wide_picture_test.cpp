@@ -14,6 +14,7 @@
 #include "enhance/tile_columns.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
 #include "enhance/widescreen_sites.h"
 #include "enhance/widescreen_state.h"
 #include "frontend/frame_records.h"
@@ -42,14 +43,19 @@ class WidePicture : public testing::Test {
         gpu_write_gp1(0x06C60260);  // 320 columns
         gpu_write_gp1(0x07040010);  // 240 lines
         gpu_write_gp1(0x08000001);
-        gpu_ws_set_full_2d(1);
-        gpu_ws_set_auto_ui_squash(1);
-        gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+        widescreen_set_game(game_);
+        gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     }
     void TearDown() override {
-        gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-        gpu_ws_set_auto_ui_squash(0);
-        gpu_ws_set_full_2d(0);
+        gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+        widescreen_set_game({});
+    }
+
+    // The game says something else of itself.
+    template <typename Value>
+    void say(Value WidescreenGame::*key, const std::type_identity_t<Value>& value) {
+        game_.*key = value;
+        widescreen_set_game(game_);
     }
 
     // Lists are drawn from their start: what comes last is in front. An empty node ends a layer.
@@ -100,6 +106,7 @@ class WidePicture : public testing::Test {
 
     static constexpr uint32_t FIRST = 0x10000;
     uint32_t next_ = FIRST, last_ = FIRST;
+    WidescreenGame game_ = {.auto_ui_squash = true, .full_2d = true};
     std::vector<std::pair<uint32_t, std::vector<uint32_t>>> commands_;
 };
 
@@ -112,20 +119,20 @@ TEST_F(WidePicture, HasMarginsByItsShape) {
         {21, 9, WIDESCREEN_SQUASH, 120, 0},       {16, 9, WIDESCREEN_OFF, 0, 0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.width << ":" << c.height << ", mode " << c.mode);
-        gpu_ws_configure(c.width, c.height, 0, 0, c.mode);
+        gpu_ws_configure(c.width, c.height, c.mode);
         EXPECT_EQ(psx_ws_x_margin(), c.margin);
         EXPECT_EQ(int(ws_nw_extra()), c.extra);
     }
 }
 
 TEST_F(WidePicture, StaysNarrowWhereNothingIsPlayed) {
-    gpu_ws_set_full_2d(0);
+    say(&WidescreenGame::full_2d, false);
     EXPECT_EQ(gpu_ws_present_native_43(), 1);
-    gpu_ws_set_gte_game_mode(1);
+    say(&WidescreenGame::gte_game_mode, true);
     EXPECT_EQ(gpu_ws_present_native_43(), 1);
     psx_ws_note_gte_project(3);
     EXPECT_EQ(gpu_ws_present_native_43(), 0);
-    gpu_ws_set_gte_game_mode(0);
+    say(&WidescreenGame::gte_game_mode, false);
 
     ++s_frame_count;
     present_ring_commit(PRESENT_WIDE, 320, 240, 426);
@@ -136,7 +143,7 @@ TEST_F(WidePicture, StaysNarrowWhereNothingIsPlayed) {
 
 // Where the picture is stretched when it is shown, each part is squeezed towards its group's place.
 TEST_F(WidePicture, KeepsPartsOfTheInterfaceTogether) {
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_SQUASH);
+    gpu_ws_configure(16, 9, WIDESCREEN_SQUASH);
     constexpr int LEFT = 0, MIDDLE = 160, RIGHT = 320, NOT_A_PART = -1;
     const auto quad = [this](int x, int y, int size) {
         return add({0x2C808080, xy(x, y), 0x78000000, xy(x + size, y), 0x00000038, xy(x, y + size),
@@ -175,13 +182,13 @@ TEST_F(WidePicture, KeepsPartsOfTheInterfaceTogether) {
 }
 
 TEST_F(WidePicture, ManyPartsInFrontAreAMenuThatStaysTogether) {
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_SQUASH);
+    gpu_ws_configure(16, 9, WIDESCREEN_SQUASH);
     const struct {
         int letters, game_mode, anchor;
     } cases[] = {{31, 0, 0}, {32, 0, 160}, {32, 1, 0}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.letters);
-        gpu_ws_set_gte_game_mode(c.game_mode);
+        say(&WidescreenGame::gte_game_mode, c.game_mode);
         end_layer();
         const uint32_t first = letter(8, 8);
         for (int i = 1; i < c.letters; ++i) {
@@ -191,7 +198,7 @@ TEST_F(WidePicture, ManyPartsInFrontAreAMenuThatStaysTogether) {
         EXPECT_EQ(anchor_of(first), c.anchor);
         next_ = FIRST;
     }
-    gpu_ws_set_gte_game_mode(0);
+    say(&WidescreenGame::gte_game_mode, false);
 }
 
 TEST_F(WidePicture, GaugesWithMemoryOfTheirOwnGoToTheEdges) {
@@ -200,19 +207,20 @@ TEST_F(WidePicture, GaugesWithMemoryOfTheirOwnGoToTheEdges) {
     };
     const uint32_t world = triangle(10), left = triangle(10), middle = letter(150, 8),
                    right = triangle(300), rest = letter(300, 8);
-    gpu_ws_set_nw_left_hud_packet_range(0x80000000 | commands_[left].first,
-                                        0x80000000 | commands_[rest].first);
+    say(&WidescreenGame::nw_left_hud_packet_lo, 0x80000000 | commands_[left].first);
+    say(&WidescreenGame::nw_left_hud_packet_hi, 0x80000000 | commands_[rest].first);
     EXPECT_EQ(shift_of(world), 0);
     EXPECT_EQ(shift_of(left), -53);
     EXPECT_EQ(shift_of(middle), 0);
     EXPECT_EQ(shift_of(right), 53);
     EXPECT_EQ(shift_of(rest), 0);
-    gpu_ws_set_nw_left_hud_packet_range(0, 0);
+    say(&WidescreenGame::nw_left_hud_packet_lo, 0);
+    say(&WidescreenGame::nw_left_hud_packet_hi, 0);
 }
 
 // Both see what lies on the line between them.
 TEST_F(WidePicture, PlayersSideBySideShareWhatIsInTheMiddle) {
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_SQUASH);
+    gpu_ws_configure(16, 9, WIDESCREEN_SQUASH);
     g_split_screen.left_frames = g_split_screen.right_frames = 0;
     gpu_ws_set_netplay_local_viewport(1, 0);
     end_layer();
@@ -258,9 +266,9 @@ TEST_F(WidePicture, FollowsWhatModsKnow) {
     EXPECT_EQ(shift_of(bar), 53);
     EXPECT_EQ(shift_of(tree), 0);
     EXPECT_TRUE(psx_mod_tag_hud_primitive(node_of(bar), 0));
-    gpu_ws_set_nw_hud_corners(1);
+    say(&WidescreenGame::nw_hud_corners, true);
     EXPECT_EQ(shift_of(bar), -53) << "no side of its own, so its place counts";
-    gpu_ws_set_nw_hud_corners(0);
+    say(&WidescreenGame::nw_hud_corners, false);
 
     DrawCommand placed;
     const auto& [address, words] = commands_[mask];
@@ -280,7 +288,8 @@ TEST_F(WidePicture, FollowsWhatModsKnow) {
 
 // The picture is stretched when it is shown, so what stays in shape is squeezed: 3 columns for 4.
 TEST_F(WidePicture, PartsKeepTheirShapeInAStretchedPicture) {
-    gpu_ws_configure(16, 9, 0, 1, WIDESCREEN_SQUASH);
+    say(&WidescreenGame::hud_sprt_squash, true);
+    gpu_ws_configure(16, 9, WIDESCREEN_SQUASH);
     const auto sprite = [this](int x) {
         return add({0x64808080, xy(x, 40), 0x78000000, xy(40, 8)});
     };
@@ -301,27 +310,30 @@ TEST_F(WidePicture, GamesSayWhatMovesAndWhen) {
     const uint32_t sky = add({0x2C808080, xy(0, 100), 0x78000000, xy(320, 100), 0x00000038,
                               xy(0, 200), 0x00003800, xy(320, 200), 0x00003838});
     const uint32_t score = letter(8, 8), other = letter(8, 30);
-    gpu_ws_set_nw_backdrop(1);
+    say(&WidescreenGame::nw_backdrop, true);
     EXPECT_EQ(place(sky), std::pair(-53, 373));
-    gpu_ws_set_nw_backdrop(0);
+    say(&WidescreenGame::nw_backdrop, false);
     EXPECT_EQ(place(sky), std::pair(0, 320));
 
     const uint32_t packet = commands_[score].first;
-    gpu_ws_set_nw_left_hud_packet_range(0x80000000 | packet, packet + 8);
+    say(&WidescreenGame::nw_left_hud_packet_lo, 0x80000000 | packet);
+    say(&WidescreenGame::nw_left_hud_packet_hi, packet + 8);
     gpu_ws_set_manual_view_anchor(1, 20);
     EXPECT_EQ(shift_of(score), -53 - 20) << "the view takes nothing of the interface along";
     EXPECT_EQ(shift_of(other), 0);
     gpu_ws_set_manual_view_anchor(0, 0);
-    gpu_ws_set_nw_left_hud_packet_range(0, 0);
+    say(&WidescreenGame::nw_left_hud_packet_lo, 0);
+    say(&WidescreenGame::nw_left_hud_packet_hi, 0);
 
-    constexpr uint32_t STATE = 0x20000, PLAYING[] = {3, 5};
-    gpu_ws_set_gameplay_state_gate(STATE, PLAYING, 2);
+    constexpr uint32_t STATE = 0x20000;
+    say(&WidescreenGame::gameplay_state_addr, STATE);
+    say(&WidescreenGame::gameplay_state_values, {3, 5});
     for (const uint32_t state : {4u, 5u}) {
         psx_write_word(STATE, state);
         s_frame_count++;
         EXPECT_EQ(gpu_ws_present_native_43(), state == 4);
     }
-    gpu_ws_set_gameplay_state_gate(0, nullptr, 0);
+    say(&WidescreenGame::gameplay_state_addr, 0);
 
     const auto corners = [&] {
         look_through();
@@ -332,14 +344,14 @@ TEST_F(WidePicture, GamesSayWhatMovesAndWhen) {
         const DrawVertex(&v)[4] = placed.vertices;
         return std::array{v[0].x, v[0].y, v[1].x, v[1].y};
     };
-    gpu_ws_configure(21, 9, 0, 0, WIDESCREEN_SQUASH);  // 4 columns for 7
+    gpu_ws_configure(21, 9, WIDESCREEN_SQUASH);  // 4 columns for 7
     EXPECT_EQ(corners(), (std::array{5, 8, 10, 16}));
-    gpu_ws_set_auto_ui_in_place(1);
+    say(&WidescreenGame::auto_ui_in_place, true);
     EXPECT_EQ(corners(), (std::array{10, 8, 15, 16})) << "around its own middle";
-    gpu_ws_set_auto_ui_in_place(0);
-    gpu_ws_set_auto_ui_proportional(1);
+    say(&WidescreenGame::auto_ui_in_place, false);
+    say(&WidescreenGame::auto_ui_proportional, true);
     EXPECT_EQ(corners(), (std::array{4, 8, 8, 15})) << "smaller, but less narrow";
-    gpu_ws_set_auto_ui_proportional(0);
+    say(&WidescreenGame::auto_ui_proportional, false);
 }
 
 // The game tells of a sprite before it has written the packet.
@@ -349,8 +361,10 @@ TEST_F(WidePicture, SpritesOfTheWorldStayWithIt) {
     CPUState cpu = {};
     for (const bool stretched : {true, false}) {
         SCOPED_TRACE(stretched);
-        gpu_ws_configure(16, 9, COLUMN, 1, stretched ? WIDESCREEN_SQUASH : WIDESCREEN_NATIVE_WIDE);
-        gpu_ws_set_nw_hud_corners(1);
+        say(&WidescreenGame::sprite_anchor_addr, COLUMN);
+        say(&WidescreenGame::hud_sprt_squash, true);
+        gpu_ws_configure(16, 9, stretched ? WIDESCREEN_SQUASH : WIDESCREEN_NATIVE_WIDE);
+        say(&WidescreenGame::nw_hud_corners, true);
         end_layer();
         uint32_t things[2], number = 0;
         for (uint32_t& thing : things) {
@@ -364,7 +378,7 @@ TEST_F(WidePicture, SpritesOfTheWorldStayWithIt) {
             EXPECT_EQ(place(thing), stretched ? std::pair(40, 46) : std::pair(20, 28));
         }
         EXPECT_EQ(place(score), stretched ? std::pair(15, 21) : std::pair(-33, -25));
-        gpu_ws_set_nw_hud_corners(0);
+        say(&WidescreenGame::nw_hud_corners, false);
         next_ = FIRST;
         s_frame_count += 3;
     }
@@ -408,10 +422,10 @@ TEST_F(WidePicture, NoticesBackdropsThatEndWithTheScreen) {
     EXPECT_EQ(backdrop_findings().left_percent, 0u);
     EXPECT_FALSE(show_wall(-64, 384)) << "it goes on in the margins";
     EXPECT_FALSE(show_wall(64, 256)) << "no backdrop at all";
-    gpu_ws_set_nw_phase_backdrop(1);
+    say(&WidescreenGame::nw_phase_backdrop, true);
     show_wall(0, 320);
     EXPECT_FALSE(show_wall(0, 320)) << "it is stretched over the margins";
-    gpu_ws_set_nw_phase_backdrop(0);
+    say(&WidescreenGame::nw_phase_backdrop, false);
 }
 
 TEST_F(WidePicture, TheInterfaceStaysWhereTheViewMoves) {
@@ -474,9 +488,7 @@ TEST_F(WidePicture, TheViewStopsWhereTheWorldEnds) {
 
 TEST_F(WidePicture, ScrollingBackdropsGetMoreColumnsButNoneBeyondTheirEnd) {
     constexpr uint32_t LAYER = 0x20000;
-    const WidescreenBackground2d layout = {
-        .layer_base = LAYER, .ring_cols = 64, .packet_cap = 1000};
-    gpu_ws_bg2d_configure(&layout);
+    say(&WidescreenGame::bg2d, {.layer_base = LAYER});
     s_frame_count++;
     EXPECT_EQ(psx_ws_bg2d_cols(21), 21 + 4 + 4);  // 53 pixels on each side
     EXPECT_EQ(psx_ws_bg2d_startcol(2, 63), 62);
@@ -500,7 +512,7 @@ TEST_F(WidePicture, ScrollingBackdropsGetMoreColumnsButNoneBeyondTheirEnd) {
     EXPECT_FALSE(bg2d_view_of(0x80030100, &view));
     gpu_ws_set_manual_view_anchor(0, 0);
 
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
     EXPECT_EQ(psx_ws_bg2d_cols(21), 21);
     EXPECT_EQ(psx_ws_bg2d_startx(-3), -3);
     EXPECT_FALSE(psx_ws_bg2d_undercap(900, 500));
@@ -571,7 +583,7 @@ TEST(TableHints, KeepTheTablesThatCanBeOne) {
 TEST_F(WidePicture, KeepsTrianglesThatTheConsoleOnlySeemsToSeeFromBehind) {
     constexpr uint32_t PLACE = 0x80010000, V0 = 2, MAC0 = 24, NCLIP = 0x1400006;
     const uint32_t drops = 6u << 26 | V0 << 21 | 4;  // BLEZ v0
-    gpu_ws_set_precise_nclip(1);
+    say(&WidescreenGame::precise_nclip, true);
     CPUState cpu = {};
     cpu.gte_ctrl[26] = 200;
     const auto dropped = [&](std::initializer_list<std::pair<double, double>> corners) {
@@ -608,7 +620,7 @@ TEST_F(WidePicture, KeepsTrianglesThatTheConsoleOnlySeemsToSeeFromBehind) {
     psx_mod_set_native_wide_nclip_zero_sites(nullptr, nullptr, 0);
 
     EXPECT_EQ(gte_nclip_exact_sign(0, PLACE), -1);
-    gpu_ws_set_precise_nclip(0);
+    say(&WidescreenGame::precise_nclip, false);
     EXPECT_EQ(gte_nclip_exact_sign(0, PLACE), 0) << "that triangle is long gone";
 }
 

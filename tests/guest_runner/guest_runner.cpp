@@ -280,8 +280,7 @@ void widen_pictures() {
     if (apply_game_config(launch)) {
         exit(1);
     }
-    gpu_ws_configure(16, 9, launch.sprite_anchor_address, launch.hud_sprite_squash,
-                     WIDESCREEN_NATIVE_WIDE);
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     psx_mod_set_adaptive_backdrop_preload(1);
 }
 

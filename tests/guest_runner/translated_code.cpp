@@ -20,6 +20,7 @@
 #include "core/time/frame_count.h"
 #include "debug/code_watches.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
 #include "enhance/widescreen_sites.h"
 #include "guest/bios_backends.h"
 #include "guest/exe_parser.h"
@@ -183,13 +184,14 @@ TEST_F(TranslatedCode, KernelCodePassesArgumentsFromTheDelaySlot) {
 TEST_F(TranslatedCode, LooksBeyondTheConsolesEdgeInWidePictures) {
     constexpr uint32_t BLTZ = 0x80010004, SLTI = 0x80010008, BIAS = 0x80010024, LOAD = 0x8001002C,
                        EDGE = 0x80008000;
-    gpu_ws_set_branch_cull_sites(&BLTZ, 1, nullptr, 0, nullptr, 0);
-    gpu_ws_set_explicit_cull_sites(&BIAS, 1, &SLTI, 1, nullptr, 0);
-    gpu_ws_set_clip_edge_x_load_sites(&LOAD, 1, 320);
+    widescreen_set_game({.cull = {.bias_sites = {BIAS},
+                                  .slti_sites = {SLTI},
+                                  .bltz_sites = {BLTZ},
+                                  .clip_edge_x_load_sites = {LOAD}}});
     psx_write_word(EDGE, 320);
     function = 0x80010000;
     for (const bool wide : {false, true}) {
-        gpu_ws_configure(wide ? 16 : 4, wide ? 9 : 3, 0, 0, WIDESCREEN_NATIVE_WIDE);
+        gpu_ws_configure(wide ? 16 : 4, wide ? 9 : 3, WIDESCREEN_NATIVE_WIDE);
         const int margin = psx_ws_x_margin();
         EXPECT_EQ(margin > 0, wide);
         for (const uint32_t code : {0u, function & 0x1FFFFFFF}) {
@@ -202,10 +204,8 @@ TEST_F(TranslatedCode, LooksBeyondTheConsolesEdgeInWidePictures) {
         }
     }
     dirty_ram_text_interpret_at(INTERPRETED_FOR_OPTIONS, nullptr, 0);
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-    gpu_ws_set_branch_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
-    gpu_ws_set_explicit_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
-    gpu_ws_set_clip_edge_x_load_sites(nullptr, 0, 0);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
 }
 
 TEST_F(TranslatedCode, AHandlerMayKeepAFunctionFromRunning) {

@@ -14,6 +14,7 @@
 #include "core/memory/memory_bus.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
 #include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/frame_picture.h"
@@ -572,8 +573,8 @@ TEST_F(OpenGl, EffectsKnowWhatWasDrawnInTheMargins) {
     for (const uint32_t word : {0x03000000u, 0x05000000u, 0x06C60260u, 0x07040010u, 0x08000001u}) {
         gpu_write_gp1(word);
     }
-    gpu_ws_set_full_2d(1);
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     send({0x02000000, xy(0, 0), xy(320, 240)});
     send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000, 0xE1000020});
     const auto draw = [](uint32_t kind, int left, int right) {
@@ -597,8 +598,8 @@ TEST_F(OpenGl, EffectsKnowWhatWasDrawnInTheMargins) {
                                       {365, 0}}) {
         EXPECT_EQ(at(x), expected * 0xFFFFFF) << x;
     }
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-    gpu_ws_set_full_2d(0);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
     gl_renderer_set_post_shader("");
 }
 
@@ -608,8 +609,8 @@ TEST_F(OpenGl, AWidePictureShowsWhatLiesBesideTheScreen) {
     for (const uint32_t word : {0x03000000u, 0x05000000u, 0x06C60260u, 0x07040010u, 0x08000001u}) {
         gpu_write_gp1(word);
     }
-    gpu_ws_set_full_2d(1);
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     send({0x02000000, xy(0, 0), xy(320, 240)});
     send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000});
     send({0x280000FF, xy(-40 & 0xFFFF, 50), xy(-10 & 0xFFFF, 50), xy(-40 & 0xFFFF, 90),
@@ -648,8 +649,8 @@ TEST_F(OpenGl, AWidePictureShowsWhatLiesBesideTheScreen) {
     EXPECT_FALSE(is_shown());
     EXPECT_FALSE(is_shown());
     EXPECT_TRUE(is_shown()) << "no longer than this";
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-    gpu_ws_set_full_2d(0);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
 }
 
 // The console cuts corners off at column -1024, and leaves out what is wider than that.
@@ -660,8 +661,8 @@ TEST_F(OpenGl, LargeWallsReachFarBesideAWidePicture) {
         gpu_write_gp1(word);
     }
     send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000});
-    gpu_ws_set_full_2d(1);
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     const auto draw_wall = [] {
         send({0x02000000, xy(0, 0), xy(320, 240)});
         const int corners[3][2] = {{-1500, 20}, {400, 20}, {-1500, 220}};
@@ -688,8 +689,8 @@ TEST_F(OpenGl, LargeWallsReachFarBesideAWidePicture) {
     EXPECT_EQ(draw_wall(), 31);
     EXPECT_EQ(gr_vram_read(200, 60), 0) << "its edge leads to where it truly ends";
     psx_mod_set_native_wide_projection_correction(0);
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-    gpu_ws_set_full_2d(0);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
 }
 
 // Trails of light: the game draws its last picture over the new one, as far as it knows it.
@@ -701,8 +702,8 @@ TEST_F(OpenGl, EarlierPicturesReachTheMarginsToo) {
                                 0x05000000u}) {  // both buffers were shown
         gpu_write_gp1(word);
     }
-    gpu_ws_set_full_2d(1);
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000});
     send({0x280000FF, xy(-40 & 0xFFFF, 4), xy(-10 & 0xFFFF, 4), xy(-40 & 0xFFFF, 20),
           xy(-10 & 0xFFFF, 20)});
@@ -738,8 +739,8 @@ TEST_F(OpenGl, EarlierPicturesReachTheMarginsToo) {
     EXPECT_EQ(at(-20, 21), 0u);
     EXPECT_EQ(at(331, 19), 0x007C00u);
     EXPECT_EQ(at(361, 19), 0u);
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-    gpu_ws_set_full_2d(0);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
 }
 
 TEST_F(OpenGl, BlendsLieBetweenTwoPictures) {

@@ -13,6 +13,7 @@
 #include "core/time/frame_count.h"
 #include "enhance/tile_columns.h"
 #include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
 #include "frontend/host_output.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
@@ -514,8 +515,8 @@ TEST_P(Hardware, WidePicturesShowWhatLiesBesideTheScreen) {
          {0x03000000u, 0x05000000u | key, 0x06C60260u, 0x07040010u, 0x08000001u}) {
         gpu_write_gp1(word);
     }
-    gpu_ws_set_full_2d(1);
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     std::vector<uint32_t> pixels(width * scale * 8 * scale);
     const auto pixel = [&](int x, int y) {
         EXPECT_EQ(gr_render_wide_display(pixels.data(), width * scale * 4, key, 0, 8),
@@ -540,13 +541,12 @@ TEST_P(Hardware, WidePicturesShowWhatLiesBesideTheScreen) {
     EXPECT_EQ(pixel(0, 6), green);
     EXPECT_EQ(pixel(width - 1, 6), green);
     EXPECT_EQ(gr_vram_read(key - 1, 6), 0);
-    gpu_ws_set_clear_reveal(1);
+    widescreen_set_game({.full_2d = true, .clear_reveal = true});
     gpu_write_gp1(0x03000001);  // the picture goes dark, and the next scene starts without this one
     EXPECT_EQ(pixel(0, 6), black);
     EXPECT_EQ(pixel(margin, 6), green);
     EXPECT_EQ(pixel(width - 1, 6), black);
     gpu_write_gp1(0x03000000);
-    gpu_ws_set_clear_reveal(0);
     EXPECT_TRUE(presenter().show_vram({key, 0, width, 240, true}));
 
     // Marked pixels of the surface stay as they are, too.
@@ -556,8 +556,8 @@ TEST_P(Hardware, WidePicturesShowWhatLiesBesideTheScreen) {
     EXPECT_EQ(pixel(margin - 30, 0), blue);
 
     EXPECT_FALSE(presenter().show_vram({0, 0, width, 240, true}));
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-    gpu_ws_set_full_2d(0);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
 }
 
 // What games draw behind their world ends with the console's screen.
@@ -567,8 +567,8 @@ TEST_P(Hardware, BackdropsReachIntoTheMargins) {
     for (const uint32_t word : {0x03000000u, 0x05000000u, 0x06C60260u, 0x07040010u, 0x08000001u}) {
         gpu_write_gp1(word);
     }
-    gpu_ws_set_full_2d(1);
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     upload(640, 0, 64, 64, 31);
     send({0xE3000000, 0xE4000000 | 319 | 239 << 10, 0xE5000000});
     const auto left_end = [&](std::initializer_list<uint32_t> backdrop) {
@@ -588,22 +588,19 @@ TEST_P(Hardware, BackdropsReachIntoTheMargins) {
         0x00003F00, xy(300, 100),         0x00003F3F};
     EXPECT_EQ(left_end(flat), 0);
     EXPECT_EQ(left_end(wall), -30);
-    gpu_ws_set_nw_flat_backdrop(1);
+    widescreen_set_game({.full_2d = true, .nw_flat_backdrop = true});
     EXPECT_EQ(left_end(flat), -53);
     EXPECT_EQ(left_end(wall), -30);
-    gpu_ws_set_nw_flat_backdrop(0);
-    gpu_ws_set_nw_textured_edges(1, 0);
+    widescreen_set_game({.full_2d = true, .nw_textured_edges = true});
     EXPECT_EQ(left_end(flat), 0);
     EXPECT_EQ(left_end(wall), -40) << "only what lies beside the screen grows";
-    gpu_ws_set_nw_textured_edges(0, 0);
-    gpu_ws_set_nw_phase_backdrop(1);
+    widescreen_set_game({.full_2d = true, .nw_phase_backdrop = true});
     EXPECT_EQ(left_end(flat), -53);
     send({0x30000000, xy(0, 0), 0, xy(4, 0), 0, xy(0, 4)});
     s_frame_count--;  // left_end() begins a frame
     EXPECT_EQ(left_end(flat), 0) << "the world has begun";
-    gpu_ws_set_nw_phase_backdrop(0);
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-    gpu_ws_set_full_2d(0);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
 }
 
 // A mod draws its own backdrop, farther aside than the console can count.
@@ -613,8 +610,8 @@ TEST_P(Hardware, ModsDrawWholeBackdrops) {
     for (const uint32_t word : {0x03000000u, 0x05000000u, 0x06C60260u, 0x07040010u, 0x08000001u}) {
         gpu_write_gp1(word);
     }
-    gpu_ws_set_full_2d(1);
-    gpu_ws_configure(16, 9, 0, 0, WIDESCREEN_NATIVE_WIDE);
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
     gpu_ws_set_manual_view_anchor(1, 0);
     upload(640, 0, 8, 16, 31);
     upload(648, 0, 8, 16, 31 << 5);
@@ -651,8 +648,8 @@ TEST_P(Hardware, ModsDrawWholeBackdrops) {
     gpu_ws_bg2d_end_view_layer(0, arena);
     gpu_ws_bg2d_set_host_arena(0, 0);
     gpu_ws_set_manual_view_anchor(0, 0);
-    gpu_ws_configure(4, 3, 0, 0, WIDESCREEN_OFF);
-    gpu_ws_set_full_2d(0);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
 }
 
 TEST_P(Hardware, TheGameGoesOnWhenTheDeviceIsLost) {

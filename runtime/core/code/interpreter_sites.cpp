@@ -41,7 +41,7 @@ class Lists {
 template <typename Site>
 const Site* site_at(const std::vector<Site>& sites, Instruction in) {
     const auto found = std::find_if(sites.begin(), sites.end(), [in](const Site& site) {
-        return site.address == psx_physical(in.pc()) && site.expected == in.word;
+        return psx_same_place(site.address, in.pc()) && site.expected == in.word;
     });
     return found == sites.end() ? nullptr : &*found;
 }
@@ -82,19 +82,19 @@ struct Culls {
 // be one of its comparisons, or the BLTZ before one.
 Culls look_for_culls(uint32_t pc) {
     constexpr uint32_t AROUND = 512;  // bytes
-    const WidescreenSites& sites = widescreen_sites();
+    const WidescreenGame::Cull& cull = widescreen_game().cull;
     const uint32_t place = psx_physical(pc), start = place > AROUND ? place - AROUND : 0;
     const auto word_at = [place](int32_t words) { return fetch_word(place + 4 * words); };
     bool width = false, height = false;
     for (uint32_t at = start; at < place + AROUND; at += 4) {
         const uint32_t word = fetch_word(at);
-        width |= compares_with(word, sites.widths);
-        height |= compares_with(word, sites.heights);
+        width |= compares_with(word, cull.screen_w_imms);
+        height |= compares_with(word, cull.screen_h_imms);
     }
     if (!width || !height) {
         return {};
     }
-    if (compares_with(word_at(1), sites.widths)) {
+    if (compares_with(word_at(1), cull.screen_w_imms)) {
         return {true, true};
     }
     // left = x + size; if (left < 0) ...; right = x - size; if (right >= width) ...
@@ -104,8 +104,8 @@ Culls look_for_culls(uint32_t pc) {
             const Instruction difference(word_at(i), 0);
             if (difference.operation() == Operation::SUBU && difference.rs() == sum.rs() &&
                 difference.rt() == sum.rt()) {
-                return {true, compares_with(word_at(i + 1), sites.widths) ||
-                                  compares_with(word_at(i + 2), sites.widths)};
+                return {true, compares_with(word_at(i + 1), cull.screen_w_imms) ||
+                                  compares_with(word_at(i + 2), cull.screen_w_imms)};
             }
         }
     }
@@ -113,19 +113,19 @@ Culls look_for_culls(uint32_t pc) {
 }
 
 Culls culls_at(Instruction in) {
-    return widescreen_sites().finds_culls ? remembered(in, look_for_culls) : Culls{};
+    return widescreen_game().cull.auto_screen_x ? remembered(in, look_for_culls) : Culls{};
 }
 
 // ---- Single instructions; `margin` is what the picture has more on each side, above 0 -----------
 
 uint32_t sum(Instruction in, int32_t a, uint32_t result) {
     const Lists lists(in);
-    const WidescreenSites& sites = widescreen_sites();
+    const WidescreenGame& game = widescreen_game();
     const int32_t immediate = int32_t(in.signed_immediate());
-    if (site_at(sites.angles, in)) {
+    if (site_at(game.cull.angle, in)) {
         return uint32_t(psx_ws_angle_widen(immediate));
     }
-    if (in.operation() == Operation::ADDIU && in.rs() == 0 && site_at(sites.signed_x_bounds, in)) {
+    if (in.operation() == Operation::ADDIU && in.rs() == 0 && site_at(game.signed_x_bound, in)) {
         return uint32_t(psx_ws_screen_x_bound(immediate));
     }
     if (lists.have(WS_BIAS_LOWER)) {
@@ -136,7 +136,7 @@ uint32_t sum(Instruction in, int32_t a, uint32_t result) {
 
 uint32_t upper_half(Instruction in, uint32_t result) {
     const Lists lists(in);
-    if (site_at(widescreen_sites().signed_x_bounds, in)) {
+    if (site_at(widescreen_game().signed_x_bound, in)) {
         return psx_ws_player_x_bound(result);
     }
     return lists.have(WS_SCREEN_X) ? uint32_t(psx_ws_screen_x_bound(int16_t(in.word))) << 16
@@ -146,7 +146,7 @@ uint32_t upper_half(Instruction in, uint32_t result) {
 // One register holds x and y of a vertex, the other what all vertices before had in common. A
 // negative x there means that all are beside the screen.
 uint32_t in_common(const CPUState* cpu, Instruction in, int32_t margin, uint32_t result) {
-    for (const WidescreenSxyCullSite& site : widescreen_sites().sxy_culls) {
+    for (const WidescreenSxyCullSite& site : widescreen_game().cull.sxy) {
         const uint32_t* const end = site.fold_addresses + site.vertex_count;
         const auto vertex = std::find_if(site.fold_addresses, end, [in](uint32_t address) {
             return psx_same_place(address, in.pc());
@@ -167,7 +167,7 @@ uint32_t in_common(const CPUState* cpu, Instruction in, int32_t margin, uint32_t
 
 // The first or the last column of a backdrop, which is copied here.
 uint32_t column(const CPUState* cpu, Instruction in, uint32_t result) {
-    if (!widescreen_sites().finds_backdrops || !psx_ws_backdrop_preload()) {
+    if (!widescreen_game().cull.auto_backdrop || !psx_ws_backdrop_preload()) {
         return result;
     }
     const BackdropBound bound = remembered(in, find_backdrop_bound);
@@ -179,14 +179,14 @@ uint32_t column(const CPUState* cpu, Instruction in, uint32_t result) {
 // SLT and SLTU
 uint32_t compared(const CPUState* cpu, Instruction in, int32_t a, int32_t b, int32_t margin,
                   uint32_t result) {
-    const WidescreenSites& sites = widescreen_sites();
+    const WidescreenGame::Cull& cull = widescreen_game().cull;
     const bool is_signed = in.operation() == Operation::SLT;
-    if (!is_signed && site_at(sites.packed_x, in)) {  // in the upper halves
+    if (!is_signed && site_at(cull.packed_x, in)) {  // in the upper halves
         const bool packed = b > 0 && b <= 0x400FFFF && int16_t(a) == 0 && int16_t(b) == 0;
         const int32_t x = (a >> 16) + margin;
         return packed ? x >= 0 && x < (b >> 16) + 2 * margin : result;
     }
-    if (const WidescreenCullScaleSite* site = site_at(sites.cull_scales, in)) {
+    if (const WidescreenCullScaleSite* site = site_at(cull.scale, in)) {
         int32_t& operand = site->operand ? b : a;
         operand = psx_ws_cull_scale(operand, site->half_extent);
         return is_signed ? a < b : uint32_t(a) < uint32_t(b);
@@ -194,7 +194,7 @@ uint32_t compared(const CPUState* cpu, Instruction in, int32_t a, int32_t b, int
     if (is_signed && view_cone_has_sites()) {
         result = view_cone_result(cpu, in, result);
     }
-    if (const WidescreenCullKeepSite* site = site_at(sites.cull_keeps, in)) {
+    if (const WidescreenCullKeepSite* site = site_at(cull.keep, in)) {
         return uint32_t(site->result);
     }
     if (!is_signed && Lists(in).have(WS_SCREEN_X)) {
@@ -213,7 +213,7 @@ uint32_t compared_with_constant(const CPUState* cpu, Instruction in, int32_t a, 
         if (is_signed && view_cone_has_sites()) {
             result = view_cone_result(cpu, in, result);
         }
-        if (const WidescreenCullKeepSite* site = site_at(widescreen_sites().cull_keeps, in)) {
+        if (const WidescreenCullKeepSite* site = site_at(widescreen_game().cull.keep, in)) {
             return uint32_t(site->result);
         }
     }
@@ -222,7 +222,8 @@ uint32_t compared_with_constant(const CPUState* cpu, Instruction in, int32_t a, 
         return is_signed ? a < bound : uint32_t(a) < uint32_t(bound);
     }
     const auto found = [in] {
-        return contains(widescreen_sites().widths, in.immediate()) && culls_at(in).compare;
+        return contains(widescreen_game().cull.screen_w_imms, in.immediate()) &&
+               culls_at(in).compare;
     };
     if (is_signed) {
         return immediate == 0 && lists.have(WS_SCREEN_X) ? a < -margin * 0x10000
@@ -272,7 +273,7 @@ uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint
         case Operation::ADDIU:
             return sum(in, a, result);
         case Operation::ORI:
-            return in.rs() == 0 && site_at(widescreen_sites().signed_x_bounds, in)
+            return in.rs() == 0 && site_at(widescreen_game().signed_x_bound, in)
                        ? uint32_t(psx_ws_screen_x_bound(int32_t(result)))
                        : result;
         case Operation::LUI:
@@ -326,7 +327,7 @@ int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken
         return taken;
     }
     if (on_sign || in.operation() == Operation::BNE) {
-        if (const auto* site = site_at(widescreen_sites().masked_rejects, in)) {
+        if (const auto* site = site_at(widescreen_game().cull.masked_reject, in)) {
             taken = (uint32_t(value) & site->reject_mask) != 0;
         }
     }
@@ -355,7 +356,7 @@ uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value) {
         return uint32_t(psx_ws_backdrop_x(x));
     }
     if (lists.have(WS_CLIP_EDGE_X_LOAD)) {
-        const int32_t width = widescreen_sites().clip_edge_width;
+        const int32_t width = int32_t(widescreen_game().cull.effective_clip_edge_width());
         return uint32_t(x == 0 ? -margin : x == width ? width + margin : x);
     }
     return value;

@@ -24,8 +24,7 @@ bool waits_for_game = false;
 void hand_over(const Projection& wanted) {
     const bool squash = wanted.mode == WIDESCREEN_SQUASH;
     gte_set_display_aspect(squash ? wanted.width : 4, squash ? wanted.height : 3);
-    gpu_ws_configure(wanted.width, wanted.height, g_session_facts.sprite_anchor_address,
-                     g_session_facts.hud_sprite_squash, wanted.mode);
+    gpu_ws_configure(wanted.width, wanted.height, wanted.mode);
 }
 
 // It changes what the game computes: players of a match would no longer see the same.

@@ -1,0 +1,212 @@
+// What game.toml says of wide pictures: where the game's code tests the console's screen, and would
+// cut a wider one off, and how its scenes and its interface are told apart. The reader fills this
+// record, start-up hands it over once, and everybody looks here. Members are named after their
+// tables and keys; addresses are guest addresses. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// An instruction, and the word that must stand there.
+struct WidescreenSite {
+    uint32_t address;
+    uint32_t expected;
+};
+
+struct WidescreenMaskedRejectSite {
+    uint32_t address;
+    uint32_t expected;
+    uint32_t reject_mask;
+};
+
+struct WidescreenCullKeepSite {
+    uint32_t address;
+    uint32_t expected;
+    int32_t result;  // 0 or 1, whatever the instruction finds
+};
+
+struct WidescreenCullScaleSite {
+    uint32_t address;
+    uint32_t expected;
+    uint32_t operand;     // 0: rs is scaled, 1: rt
+    int32_t half_extent;  // pixels
+};
+
+// A run of ANDs that folds one value for each vertex, and the branch that tests the result.
+struct WidescreenSxyCullSite {
+    uint32_t vertex_count;  // 3 or 4; the arrays hold that many entries
+    uint32_t fold_addresses[4];
+    uint32_t fold_expected[4];
+    uint32_t vertex_regs[4];
+    uint32_t consumer_address;
+    uint32_t consumer_expected;
+};
+
+struct WidescreenAspectConeSite {
+    uint32_t address;
+    uint32_t expected;
+    int32_t cosine_threshold;
+    uint32_t object_reg, x_reg, z_reg, y_reg;
+    int32_t queue_guard;
+};
+
+// The cone in front of the camera outside which the game drops objects.
+struct WidescreenAspectCone {
+    uint32_t forward_addr = 0;                // the camera's direction in guest memory
+    uint32_t forward_offsets[3] = {0, 2, 4};  // of X, Z and Y
+    uint32_t object_type_offset = 0;          // bytes
+    uint32_t hysteresis_pixels = 0;
+    uint32_t queue_reserve = 0;  // entries that stay free in every queue
+    uint32_t queue_count_addrs[3] = {};
+    uint32_t queue_capacities[3] = {};
+    uint32_t queue_type_masks[3] = {};
+    uint32_t object_reg = 0, x_reg = 0, z_reg = 0, y_reg = 0;  // of sites that name none
+    std::vector<WidescreenAspectConeSite> sites;
+};
+
+// How the game streams the columns of a tiled 2D backdrop into a ring. Sites of 0 are absent.
+struct WidescreenBackground2d {
+    uint32_t layer_base = 0x800971F8, ring_base = 0x800A21B8, map_size_addr = 0x800CD338,
+             layer_stride_addr = 0x8008EC10;
+    uint32_t ring_cols = 64, layer_count = 3, layer_struct_stride = 84, packet_cap = 1000;
+    uint32_t count_site = 0, startcol_site = 0, startx_site = 0, stream_left_site = 0,
+             stream_right_site = 0, bufbase_site = 0, cap_site = 0, init_func = 0;
+};
+
+struct WidescreenGame {
+    using Addresses = std::vector<uint32_t>;  // in the file's order
+
+    struct Cull {
+        Addresses bias_sites, bias_lower_sites, range_sites, a1_sites, screen_x_sites, slti_sites,
+            slti_lower_sites, bltz_sites, negsub_sites, vxrange_sites, depth_sites, plane_nx_sites,
+            xclip_load_sites, nclip_keep_sites, nclip_exact_sites, branch_keep_sites, bgez_sites,
+            clip_edge_x_load_sites;
+        uint32_t clip_edge_width = 0;
+        std::vector<WidescreenMaskedRejectSite> masked_reject;
+        std::vector<WidescreenSite> packed_x;
+        std::vector<WidescreenCullKeepSite> keep;
+        std::vector<WidescreenSxyCullSite> sxy;
+        std::vector<WidescreenCullScaleSite> scale;
+        std::vector<WidescreenSite> angle;
+        WidescreenAspectCone aspect_cone;
+        uint32_t guard_pixels = 0;             // beyond the picture's edges
+        uint32_t activation_guard_pixels = 0;  // ... and for what only comes into play
+        std::vector<uint32_t> screen_w_imms = {320, 321};
+        std::vector<uint32_t> screen_h_imms = {224, 241};
+        bool auto_screen_x = false;  // code that compares with one of each is found by itself
+        bool auto_backdrop = false;  // ... and code that scrolls backdrops
+
+        // The width of the clip edges that the game loads.
+        uint32_t effective_clip_edge_width() const {
+            return clip_edge_width         ? clip_edge_width
+                   : screen_w_imms.empty() ? 320
+                                           : screen_w_imms.front();
+        }
+    };
+
+    Addresses sprite_tag_funcs = {};  // see psx_ws_sprite_tag
+    uint32_t sprite_anchor_addr = 0;  // what the tags read
+    bool hud_sprt_squash = false;     // rectangles that nobody knows keep to the nearest edge
+    bool auto_ui_squash = false;      // the interface's parts are looked for and squeezed
+    bool auto_ui_in_place = false;
+    bool auto_ui_proportional = false;
+    bool full_2d = false;
+    bool gte_game_mode = false;
+    bool precise_nclip = false;
+    uint32_t gameplay_state_addr = 0;  // the game is in play while one of the values stands there
+    Addresses gameplay_state_values = {};
+    bool native_wide = true;      // wide pictures are drawn, not stretched
+    bool nw_hud_corners = false;  // parts of the interface that nobody knows go to the nearer side
+    uint32_t nw_left_hud_packet_lo = 0, nw_left_hud_packet_hi = 0;  // ... or these packets do
+    bool nw_backdrop = false;  // upright quads as wide as the screen are stretched over the margins
+    bool clear_reveal = false;           // see ws_clear_reveal
+    bool nw_flat_backdrop = false;       // ... everything without a texture
+    bool nw_phase_backdrop = false;      // ... what comes before a frame's first shaded polygon
+    bool nw_textured_edges = false;      // ... of textured polygons, what lies beside the screen
+    int32_t nw_textured_edge_scale = 0;  // percent; 0: by the aspect
+    bool nw_full_mirror = false;
+    std::vector<WidescreenSite> signed_x_bound = {};
+    bool offer = true;  // the choice of a wide picture
+    bool offer_ultrawide = false;
+    bool adaptive_view = false;
+    Cull cull = {};
+    WidescreenBackground2d bg2d = {};
+    struct {
+        Addresses x_sites, unsquash_funcs;
+    } backdrop = {};
+    struct {
+        Addresses call_sites;
+    } dome = {};
+};
+
+// Split screens of which each player of a match sees the own half: keys of [netplay].
+struct WidescreenLocalViewport {
+    std::string local_viewport = {};  // "" or "vertical_split"
+    std::string local_viewport_aspect = {};
+    std::string local_viewport_renderer = {};
+    WidescreenGame::Addresses local_viewport_width_sites = {};
+    uint32_t local_viewport_state_addr = 0;
+    WidescreenGame::Addresses local_viewport_state_values = {};
+};
+
+const WidescreenGame& widescreen_game();
+void widescreen_set_game(WidescreenGame game, const WidescreenLocalViewport& viewport = {});
+
+// ---- Lists of single instructions ---------------------------------------------------------------
+
+// Those at which code computes with wider bounds, be it interpreted or translated.
+enum WidescreenSiteList {
+    WS_SCREEN_X,
+    WS_BIAS,
+    WS_BIAS_LOWER,
+    WS_SLTI,
+    WS_SLTI_LOWER,
+    WS_RANGE,
+    WS_NEGSUB,
+    WS_VXRANGE,
+    WS_DEPTH,
+    WS_PLANE_NX,
+    WS_XCLIP_LOAD,
+    WS_BLTZ,
+    WS_BGEZ,
+    WS_BRANCH_KEEP,
+    WS_CLIP_EDGE_X_LOAD,
+    WS_BACKDROP_X,
+    WS_VIEWPORT_WIDTH,
+    WS_SPRITE_FUNCTION,
+    WIDESCREEN_SITE_LISTS  // none: only the recompiler looks there
+};
+
+// The keys of [widescreen.cull] that hold them, in the order in which they are read and hashed: for
+// overlays' native code a missing list is an empty one, or it does not count at all. New keys are
+// hashed AT_END, so that the code of games without them stays in use.
+struct WidescreenSiteKey {
+    const char* key;
+    WidescreenGame::Addresses WidescreenGame::Cull::*sites;
+    WidescreenSiteList list;
+    enum { ALWAYS, IF_ANY, AT_END } hashed = ALWAYS;
+};
+
+inline constexpr WidescreenSiteKey WIDESCREEN_SITE_KEYS[] = {
+    {"bias_sites", &WidescreenGame::Cull::bias_sites, WS_BIAS},
+    {"bias_lower_sites", &WidescreenGame::Cull::bias_lower_sites, WS_BIAS_LOWER,
+     WidescreenSiteKey::IF_ANY},
+    {"range_sites", &WidescreenGame::Cull::range_sites, WS_RANGE},
+    {"a1_sites", &WidescreenGame::Cull::a1_sites, WIDESCREEN_SITE_LISTS},
+    {"screen_x_sites", &WidescreenGame::Cull::screen_x_sites, WS_SCREEN_X},
+    {"slti_sites", &WidescreenGame::Cull::slti_sites, WS_SLTI},
+    {"slti_lower_sites", &WidescreenGame::Cull::slti_lower_sites, WS_SLTI_LOWER},
+    {"bltz_sites", &WidescreenGame::Cull::bltz_sites, WS_BLTZ},
+    {"negsub_sites", &WidescreenGame::Cull::negsub_sites, WS_NEGSUB},
+    {"vxrange_sites", &WidescreenGame::Cull::vxrange_sites, WS_VXRANGE},
+    {"depth_sites", &WidescreenGame::Cull::depth_sites, WS_DEPTH},
+    {"plane_nx_sites", &WidescreenGame::Cull::plane_nx_sites, WS_PLANE_NX},
+    {"xclip_load_sites", &WidescreenGame::Cull::xclip_load_sites, WS_XCLIP_LOAD},
+    {"nclip_keep_sites", &WidescreenGame::Cull::nclip_keep_sites, WIDESCREEN_SITE_LISTS},
+    {"nclip_exact_sites", &WidescreenGame::Cull::nclip_exact_sites, WIDESCREEN_SITE_LISTS},
+    {"branch_keep_sites", &WidescreenGame::Cull::branch_keep_sites, WS_BRANCH_KEEP},
+    {"bgez_sites", &WidescreenGame::Cull::bgez_sites, WS_BGEZ, WidescreenSiteKey::AT_END},
+    {"clip_edge_x_load_sites", &WidescreenGame::Cull::clip_edge_x_load_sites, WS_CLIP_EDGE_X_LOAD,
+     WidescreenSiteKey::AT_END},
+};
