@@ -163,9 +163,10 @@ def between(player):
         output = player.play("10:load:1 450:quit", renderer="window", EXAMPLE_BETWEEN_PICTURES=str(player.folder),
                              **OFFSCREEN)
         assert int(re.findall(r"pictures shown (\d+)", output)[-1]) > 0, output
-        frames = player.folder.glob("g*_00_*.png")
-        assert any(frame.read_bytes() != next(player.folder.glob(frame.name[:5] + "01_*.png")).read_bytes()
-                   for frame in frames), "something moves"
+        # A frame stands alone where a busy machine had no time for more, and where the last picture was kept.
+        between = list(player.folder.glob("g*_01_*.png"))
+        assert any(picture.read_bytes() != next(player.folder.glob(picture.name[:5] + "00_*.png")).read_bytes()
+                   for picture in between), f"something moves in {len(between)} pictures"
 
 
 if __name__ == "__main__":
