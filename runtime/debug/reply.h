@@ -12,68 +12,8 @@
 #include <initializer_list>
 #include <string>
 #include <string_view>
-#include <type_traits>
 
-// Refers to what it was made of, which must live until the end of the statement.
-struct Value {
-    using Writer = void (*)(std::string& out, const Value& value);
-
-    Writer write;
-    uint64_t number = 0;
-    const void* data = nullptr;
-    size_t size = 0;
-
-    Value(Writer writer, uint64_t value, const void* items, size_t count)
-        : write(writer), number(value), data(items), size(count) {}
-
-    template <typename T>
-    requires(std::is_integral_v<T> || std::is_enum_v<T>) Value(T value)
-        : write(std::is_same_v<T, bool> ? write_bool
-                : std::is_unsigned_v<T> ? write_unsigned
-                                        : write_signed),
-          number(uint64_t(value)) {}
-    Value(std::string_view text) : write(write_text), data(text.data()), size(text.size()) {}
-    Value(const std::string& text) : Value(std::string_view(text)) {}
-    Value(const char* text) : Value(std::string_view(text ? text : "")) {}
-
-    static void write_bool(std::string& out, const Value& value);
-    static void write_unsigned(std::string& out, const Value& value);
-    static void write_signed(std::string& out, const Value& value);
-    static void write_text(std::string& out, const Value& value);
-};
-
-struct Member {
-    const char* name;
-    Value value;
-};
-
-Value hex(uint64_t number, int digits = 8);  // "0x0000BEEF"
-Value fixed(double number, int decimals);
-Value hex_text(const void* bytes, size_t count);  // "00ff...", for memory
-Value json(std::string_view text);                // a value that is written already
-Value list(std::initializer_list<Value> items);
-Value object(std::initializer_list<Member> members);
-Value words(const uint32_t* items, size_t count, int digits = 8);  // list of hex
-Value hex_bytes(const uint8_t* items, size_t count);               // the same for bytes
-
-template <typename T>
-Value numbers(const T* items, size_t count) {
-    const auto write = [](std::string& out, const Value& value) {
-        out += '[';
-        for (size_t i = 0; i < value.size; i++) {
-            const Value item = static_cast<const T*>(value.data)[i];
-            out += i ? "," : "";
-            item.write(out, item);
-        }
-        out += ']';
-    };
-    return {write, 0, items, count};
-}
-
-template <typename T, size_t Count>
-Value numbers(const T (&items)[Count]) {
-    return numbers(items, Count);
-}
+#include "support/json_values.h"
 
 // What a subsystem writes into a buffer of its caller's: `write(text, size)`.
 template <typename Size = int, typename Write>
@@ -115,6 +55,21 @@ class ReplyList {
 
     bool add(std::initializer_list<Member> members) { return add(object(members)); }
     bool add(const Value& value);
+
+    // What a ring keeps from record `first` on, as far as `wanted` agrees.
+    template <typename Ring, typename Wanted>
+    void add_records(const Ring& ring, uint64_t first, const Wanted& wanted) {
+        for (uint64_t number = first; number < ring.total(); number++) {
+            if (wanted(ring[number])) {
+                add(fields_of(ring[number], number));
+            }
+        }
+    }
+    template <typename Ring>
+    void add_records(const Ring& ring, uint64_t first) {
+        add_records(ring, first, [](const auto&) { return true; });
+    }
+
     uint32_t count() const { return count_; }
 
     // Ends the list here, with its length as the next member.

@@ -64,7 +64,7 @@ void trace(DmaTraceEntry entry) {
         entry.bcr = ch.bcr;
         entry.chcr = ch.chcr;
     }
-    dma_history_trace(&entry);
+    dma_history_trace(entry);
 }
 
 void change_dicr(uint32_t value) {
@@ -339,13 +339,7 @@ void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask) {
         const uint32_t written = (merged(g_dma.dicr) & DICR_WRITABLE) | (g_dma.dicr & DICR_FLAGS);
         const uint32_t dicr = dicr_with_pending(), irqs = i_stat;
         change_dicr(written & ~(value & mask & DICR_FLAGS));
-        trace({.kind = DMA_TRACE_WRITE,
-               .channel = -1,
-               .address = address,
-               .value = value,
-               .mask = mask,
-               .dicr_before = dicr,
-               .i_stat_before = irqs});
+        trace({.kind = DMA_TRACE_WRITE, .channel = -1, .dicr_before = dicr, .i_stat_before = irqs});
     } else if (offset < DPCR_OFFSET && offset % 4 == 0) {
         const uint32_t channel = offset / 16;
         DmaChannel& ch = g_dma.channels[channel];

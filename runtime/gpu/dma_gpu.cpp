@@ -114,7 +114,7 @@ void hold_cpu() {
     hold.steps = g_dma.walk.steps;
     hold.host_us = uint32_t(host_span_begin() - host_start_us);
     hold.walk_active = g_dma.walk.active;
-    dma_history_hold(&hold);
+    dma_history_hold(hold);
 }
 
 }  // namespace

@@ -8,33 +8,16 @@
 #include "core/time/frame_count.h"
 #include "gpu/dma.h"
 #include "guest/dispatch_state.h"
-#include "support/c_results.h"
 
 namespace {
 
-template <typename Entry, uint32_t Size>
-struct Ring {
-    Entry entries[Size];
-    uint64_t total;
-
-    Entry& next() { return entries[total++ % Size]; }
-    void clear() { total = 0; }
-};
-
-constexpr uint32_t DISC_DATA = 65536;
-
-struct DiscData {
-    int32_t lba;
-    uint32_t address, bytes;
-};
-
 struct {
-    Ring<DmaTraceEntry, DMA_TRACE_ENTRIES> trace;
-    Ring<DmaCdromEntry, DMA_CDROM_ENTRIES> cdrom;
+    DmaTraceRing trace;
+    DmaCdromRing cdrom;
     DmaCdromEntry open;  // the transfer that runs
     bool is_open;
-    Ring<DiscData, DISC_DATA> disc_data;
-    Ring<DmaHoldEntry, DMA_HOLD_ENTRIES> holds;
+    DiscDataRing disc_data;
+    DmaHoldRing holds;
     DmaHoldTotals hold_totals;
     DmaWalkStats walks;
     uint64_t walk_start_cycle;
@@ -61,14 +44,94 @@ void note_walk(const DmaListWalk* walk) {
 
 }  // namespace
 
-uint64_t dma_debug_get_trace(const DmaTraceEntry** ring) {
-    *ring = s.trace.entries;
-    return s.trace.total;
+// ---- What the records hold ----
+
+void DmaTraceEntry::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"frame", frame},
+            {"kind", kind == DMA_TRACE_WRITE      ? "write"
+                     : kind == DMA_TRACE_START    ? "start"
+                     : kind == DMA_TRACE_COMPLETE ? "complete"
+                                                  : "unknown"},
+            {"ch", channel},
+            {"words", words},
+            {"madr", hex(madr)},
+            {"bcr", hex(bcr)},
+            {"chcr", hex(chcr)},
+            {"dpcr", hex(dpcr)},
+            {"dicr_before", hex(dicr_before)},
+            {"dicr_after", hex(dicr_after)},
+            {"i_stat_before", hex(i_stat_before)},
+            {"i_stat_after", hex(i_stat_after)},
+            {"func", hex(function)},
+            {"pc", hex(store_pc)}});
 }
 
-uint64_t dma_debug_get_cdrom_history(const DmaCdromEntry** ring) {
-    *ring = s.cdrom.entries;
-    return s.cdrom.total;
+void DmaCdromEntry::list_fields(uint64_t number, JsonObject& to) const {
+    const uint32_t kept = std::min<uint32_t>(moved, DMA_KEPT_WORDS);
+    to.add({{"seq", number},
+            {"frame_start", start.frame},
+            {"frame_end", end.frame},
+            {"start_addr", hex(start_address)},
+            {"final_addr", hex(address)},
+            {"requested_words", words},
+            {"moved_words", moved},
+            {"bcr", hex(bcr)},
+            {"chcr", hex(chcr)},
+            {"dpcr", hex(dpcr)},
+            {"dicr_start", hex(start.dicr)},
+            {"dicr_end", hex(end.dicr)},
+            {"i_stat_start", hex(start.i_stat)},
+            {"i_stat_end", hex(end.i_stat)},
+            {"func", hex(function)},
+            {"pc", hex(store_pc)},
+            {"lba", lba},
+            {"sector_size", sector_size},
+            {"sector_read_pos_start", start.sector_position},
+            {"sector_read_pos_end", end.sector_position},
+            {"mode", hex(mode, 2)},
+            {"sector_available_start", start.data_waits},
+            {"sector_available_end", end.data_waits},
+            {"completed", completed},
+            {"first_words", hex_words(first_words, kept)},
+            {"last_words", hex_words(last_words, kept)}});
+}
+
+void DmaHoldEntry::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"cycle", start_cycle},
+            {"frame", frame},
+            {"held_cycles", cycles},
+            {"words", steps},
+            {"steps", iterations},
+            {"host_us", host_us},
+            {"kick_pc", hex(store_pc)},
+            {"madr", hex(madr)},
+            {"in_exc", in_exception},
+            {"still_active", walk_active}});
+}
+
+void DmaWalkCancel::list_fields(uint64_t, JsonObject& to) const {
+    to.add({{"pc", hex(store_pc)},
+            {"chcr", hex(chcr)},
+            {"nodes", nodes},
+            {"words", steps},
+            {"cycles", cycles},
+            {"polls", polls}});
+}
+
+void DiscData::list_fields(uint64_t, JsonObject& to) const {
+    to.add({{"lba", lba}, {"dest", hex(address)}, {"size", bytes}});
+}
+
+// ---- For the debug server ----
+
+const DmaTraceRing& dma_debug_get_trace() {
+    return s.trace;
+}
+
+const DmaCdromRing& dma_debug_get_cdrom_history() {
+    return s.cdrom;
 }
 
 void dma_debug_clear_trace() {
@@ -80,9 +143,9 @@ void dma_debug_clear_cdrom_history() {
     s.is_open = false;
 }
 
-void dma_debug_get_gpu_hold(DmaHoldTotals* totals, const DmaHoldEntry** ring) {
-    set_result(totals, s.hold_totals);
-    set_result(ring, s.holds.entries);
+const DmaHoldRing& dma_debug_get_gpu_hold(DmaHoldTotals* totals) {
+    *totals = s.hold_totals;
+    return s.holds;
 }
 
 void dma_debug_get_gpu_ot_stats(DmaWalkStats* stats) {
@@ -90,38 +153,24 @@ void dma_debug_get_gpu_ot_stats(DmaWalkStats* stats) {
     stats->active = dma_gpu_linked_list_active();
 }
 
-uint32_t cd_dma_log_get_total() {
-    return uint32_t(s.disc_data.total);
+const DiscDataRing& cd_dma_log() {
+    return s.disc_data;
 }
 
-void cd_dma_log_get_entry(uint32_t index, int32_t* lba, uint32_t* address, uint32_t* bytes) {
-    const uint32_t total = cd_dma_log_get_total();
-    if (index >= total || total - index > DISC_DATA) {
-        *lba = -1;
-        return;
-    }
-    const DiscData& data = s.disc_data.entries[index % DISC_DATA];
-    *lba = data.lba;
-    *address = data.address;
-    *bytes = data.bytes;
-}
+// ---- For DMA ----
 
-void dma_history_trace(const DmaTraceEntry* entry) {
-    const uint64_t sequence = s.trace.total;
-    DmaTraceEntry& kept = s.trace.next();
-    kept = *entry;
-    kept.sequence = sequence;
-    kept.frame = uint32_t(s_frame_count);
-    kept.i_stat_after = i_stat;
-    kept.function = g_debug_current_func_addr;
-    kept.store_pc = g_debug_last_store_pc;
+void dma_history_trace(DmaTraceEntry entry) {
+    entry.frame = uint32_t(s_frame_count);
+    entry.i_stat_after = i_stat;
+    entry.function = g_debug_current_func_addr;
+    entry.store_pc = g_debug_last_store_pc;
+    s.trace.add(entry);
 }
 
 void dma_history_cdrom_start(uint32_t address, uint32_t words, uint32_t bcr, uint32_t chcr) {
     CdromDebugState drive;
     cdrom_debug_snapshot(&drive);
-    s.open = {.sequence = s.cdrom.total,
-              .start = moment(drive),
+    s.open = {.start = moment(drive),
               .end = {},
               .start_address = address,
               .address = address,
@@ -159,33 +208,30 @@ void dma_history_cdrom_end(int completed) {
     cdrom_debug_snapshot(&drive);
     s.open.end = moment(drive);
     s.open.completed = uint8_t(completed);
-    s.cdrom.next() = s.open;
+    s.cdrom.add(s.open);
     s.is_open = false;
 }
 
 void dma_history_log_disc_data(int32_t lba, uint32_t address, uint32_t bytes) {
     if (lba >= 0) {
-        s.disc_data.next() = {lba, address, bytes};
+        s.disc_data.add({lba, address, bytes});
     }
 }
 
-void dma_history_hold(const DmaHoldEntry* entry) {
+void dma_history_hold(DmaHoldEntry entry) {
     DmaHoldTotals& totals = s.hold_totals;
     totals.holds++;
-    totals.cycles += entry->cycles;
-    totals.host_us += entry->host_us;
-    totals.steps += entry->steps;
-    totals.iterations += entry->iterations;
-    if (entry->in_exception) {
+    totals.cycles += entry.cycles;
+    totals.host_us += entry.host_us;
+    totals.steps += entry.steps;
+    totals.iterations += entry.iterations;
+    if (entry.in_exception) {
         totals.exception_holds++;
-        totals.exception_cycles += entry->cycles;
-        totals.exception_host_us += entry->host_us;
+        totals.exception_cycles += entry.cycles;
+        totals.exception_host_us += entry.host_us;
     }
-    const uint64_t sequence = s.holds.total;
-    DmaHoldEntry& kept = s.holds.next();
-    kept = *entry;
-    kept.sequence = sequence;
-    kept.frame = uint32_t(s_frame_count);
+    entry.frame = uint32_t(s_frame_count);
+    s.holds.add(entry);
 }
 
 void dma_history_walk_start(int dropped) {
@@ -206,13 +252,13 @@ void dma_history_walk_end(const DmaListWalk* walk) {
 
 void dma_history_walk_cancel(const DmaListWalk* walk, uint32_t chcr) {
     note_walk(walk);
-    s.walks.recent_cancels[s.walks.cancels++ % DMA_KEPT_CANCELS] = {
-        .store_pc = g_debug_last_store_pc,
-        .chcr = chcr,
-        .nodes = walk->nodes,
-        .steps = walk->steps,
-        .cycles = uint32_t(std::min<uint64_t>(s.walks.last_cycles, UINT32_MAX)),
-        .polls = s.walk_polls};
+    s.walks.recent_cancels.add(
+        {.store_pc = g_debug_last_store_pc,
+         .chcr = chcr,
+         .nodes = walk->nodes,
+         .steps = walk->steps,
+         .cycles = uint32_t(std::min<uint64_t>(s.walks.last_cycles, UINT32_MAX)),
+         .polls = s.walk_polls});
 }
 
 void dma_history_poll(int in_walk) {

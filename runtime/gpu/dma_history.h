@@ -1,41 +1,39 @@
 // What DMA did lately: every start, end and change of the interrupt register, every transfer from
 // the disc, and the GPU's ordering tables. DMA records, the debug server reads; it never changes
-// the console. Rings hold entry n at n modulo their size. Emulation thread only.
+// the console. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
 #include "gpu/dma_list.h"
-#include "support/c_linkage.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
-enum { DMA_TRACE_ENTRIES = 16384, DMA_CDROM_ENTRIES = 8192, DMA_HOLD_ENTRIES = 4096 };
 enum { DMA_TRACE_START = 'S', DMA_TRACE_COMPLETE = 'C', DMA_TRACE_WRITE = 'W' };
 
-typedef struct DmaTraceEntry {
-    uint64_t sequence;
+struct DmaTraceEntry {
     uint32_t frame;
     uint32_t kind;
-    int32_t channel;                // -1 for a register write
-    uint32_t words;                 // of a start
-    uint32_t address, value, mask;  // of a register write
+    int32_t channel;  // -1 for a register write
+    uint32_t words;   // of a start
     uint32_t madr, bcr, chcr, dpcr;
     uint32_t dicr_before, dicr_after;
     uint32_t i_stat_before, i_stat_after;
     uint32_t function, store_pc;  // guest code
-    uint32_t unused;
-} DmaTraceEntry;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
 
 // The drive and the interrupt registers at one end of a transfer.
-typedef struct DmaCdromMoment {
+struct DmaCdromMoment {
     uint32_t frame, dicr, i_stat;
     int32_t sector_position;  // in the drive's data buffer
     int32_t data_waits;
-} DmaCdromMoment;
+};
 
 enum { DMA_KEPT_WORDS = 16 };
 
-typedef struct DmaCdromEntry {
-    uint64_t sequence;
+struct DmaCdromEntry {
     DmaCdromMoment start, end;
     uint32_t start_address, address;
     uint32_t words, moved;
@@ -46,81 +44,92 @@ typedef struct DmaCdromEntry {
     uint8_t completed;
     uint32_t first_words[DMA_KEPT_WORDS];
     uint32_t last_words[DMA_KEPT_WORDS];  // word n of the transfer at n modulo 16
-} DmaCdromEntry;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
 
 // How long the CPU stood still for ordering tables.
-typedef struct DmaHoldTotals {
+struct DmaHoldTotals {
     uint64_t holds, cycles, host_us, steps, iterations;
     uint64_t exception_holds, exception_cycles, exception_host_us;  // begun in a handler
-} DmaHoldTotals;
+};
 
-typedef struct DmaHoldEntry {
-    uint64_t sequence, start_cycle;
+struct DmaHoldEntry {
+    uint64_t start_cycle;
     uint32_t cycles, steps, iterations, host_us;
     uint32_t frame, store_pc, madr;
     uint8_t in_exception, walk_active;
-} DmaHoldEntry;
 
-typedef struct DmaWalkCancel {
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+
+struct DmaWalkCancel {
     uint32_t store_pc, chcr, nodes, steps, cycles, polls;
-} DmaWalkCancel;
 
-enum { DMA_KEPT_CANCELS = 8 };
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
 
-typedef struct DmaWalkStats {
-    uint64_t starts, restarts, completions, cancels;
+struct DmaWalkStats {
+    uint64_t starts, restarts, completions;
     uint64_t polls, polls_in_walk;  // reads of the channel's control register
     uint32_t last_nodes, max_nodes, last_steps, max_steps;
     uint64_t last_cycles, max_cycles;
-    DmaWalkCancel recent_cancels[DMA_KEPT_CANCELS];
+    RecordRing<DmaWalkCancel, 8> recent_cancels;
     uint32_t initiator_pc;
     int32_t active;
-} DmaWalkStats;
+};
 
-typedef struct DmaChannelState {
+struct DmaChannelState {
     uint32_t madr, bcr, chcr;
     uint32_t busy;
     uint32_t words, cycles;  // left, and on the way
-} DmaChannelState;
+};
 
-typedef struct DmaDebugState {
+struct DmaDebugState {
     uint32_t dpcr, dicr;
     DmaChannelState channels[7];
-} DmaDebugState;
+};
 
-PSX_C_BEGIN
+// Data that came from the disc into RAM where code may lie.
+struct DiscData {
+    int32_t lba;
+    uint32_t address, bytes;
 
-// ---- For the debug server. Each ring getter returns how many entries were ever written ----
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
 
-uint64_t dma_debug_get_trace(const DmaTraceEntry** ring);
-uint64_t dma_debug_get_cdrom_history(const DmaCdromEntry** ring);
-void dma_debug_clear_trace(void);
-void dma_debug_clear_cdrom_history(void);
-void dma_debug_get_gpu_hold(DmaHoldTotals* totals, const DmaHoldEntry** ring);  // null: not
+using DmaTraceRing = RecordRing<DmaTraceEntry, 16384>;
+using DmaCdromRing = RecordRing<DmaCdromEntry, 8192>;
+using DmaHoldRing = RecordRing<DmaHoldEntry, 4096>;
+using DiscDataRing = RecordRing<DiscData, 65536>;
+
+// ---- For the debug server ----
+
+const DmaTraceRing& dma_debug_get_trace();
+const DmaCdromRing& dma_debug_get_cdrom_history();
+void dma_debug_clear_trace();
+void dma_debug_clear_cdrom_history();
+const DmaHoldRing& dma_debug_get_gpu_hold(DmaHoldTotals* totals);
 void dma_debug_get_gpu_ot_stats(DmaWalkStats* stats);
 void dma_debug_get_state(DmaDebugState* state);
 
-// Data that came from the disc into RAM where code may lie: the newest 65536 pieces.
-uint32_t cd_dma_log_get_total(void);
-void cd_dma_log_get_entry(uint32_t index, int32_t* lba, uint32_t* address, uint32_t* bytes);
+const DiscDataRing& cd_dma_log();
 
 // ---- For DMA ----
 
-// Sequence, frame, guest code and the later I_STAT are filled in.
-void dma_history_trace(const DmaTraceEntry* entry);
+// Frame, guest code and the later I_STAT are filled in.
+void dma_history_trace(DmaTraceEntry entry);
 
 void dma_history_cdrom_start(uint32_t address, uint32_t words, uint32_t bcr, uint32_t chcr);
 void dma_history_cdrom_word(uint32_t address, uint32_t word);
 void dma_history_cdrom_end(int completed);
 void dma_history_log_disc_data(int32_t lba, uint32_t address, uint32_t bytes);
 
-void dma_history_hold(const DmaHoldEntry* entry);  // sequence and frame are filled in
+void dma_history_hold(DmaHoldEntry entry);  // the frame is filled in
 
 void dma_history_walk_start(int dropped);
 void dma_history_walk_end(const DmaListWalk* walk);
 void dma_history_walk_cancel(const DmaListWalk* walk, uint32_t chcr);
 void dma_history_poll(int in_walk);
 
-void dma_history_reset(void);  // trace and transfers from the disc
-
-PSX_C_END
+void dma_history_reset();  // trace and transfers from the disc

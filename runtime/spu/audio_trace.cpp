@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr uint32_t EVENTS = 1u << 19;
 constexpr uint32_t CONSOLE_RATE = 44100;
 constexpr int16_t INAUDIBLE = 256;  // and all below
 constexpr uint32_t NOTHING_QUEUED = UINT32_MAX;
@@ -23,12 +22,11 @@ struct Tap {
     uint32_t rate;
 };
 
-alignas(LARGE_PAGE) AudioEvent
-    ring[EVENTS];  // apart from what has initial values, or the program's file would hold it
+// Apart from what has initial values, or the program's file would hold it.
+alignas(LARGE_PAGE) AudioEventRing s_events;
 
 struct {
     Tap taps[AUDIO_TAPS];
-    std::atomic<uint64_t> events;
     std::atomic<uint32_t> frame;
     AudioTraceStats counts;  // of the pump
 } s = {.taps = {{.rate = CONSOLE_RATE},
@@ -39,7 +37,7 @@ struct {
 }  // namespace
 
 void audio_trace_init() {
-    keep_in_large_pages(ring);
+    keep_in_large_pages(s_events);
     for (Tap& tap : s.taps) {
         tap.nonzero = tap.audible = 0;
         tap.peak = 0;
@@ -47,7 +45,7 @@ void audio_trace_init() {
     }
     s.counts = {};
     s.counts.least_queued = NOTHING_QUEUED;
-    s.events.store(0, std::memory_order_release);
+    s_events.clear();
 }
 
 void audio_trace_set_tap_rate(uint32_t tap, uint32_t rate) {
@@ -114,17 +112,13 @@ void audio_trace_pcm(uint32_t tap_number, const int16_t* frames, int count) {
 }
 
 void audio_trace_event(uint32_t type, uint32_t value, uint32_t level) {
-    const uint64_t sequence = s.events.load(std::memory_order_relaxed);
-    ring[sequence % EVENTS] = {
-        .sequence = sequence,
+    s_events.add({
         .mixed_frames = s.taps[AUDIO_TAP_SPU_OUT].frames.load(std::memory_order_relaxed),
         .frame = s.frame.load(std::memory_order_relaxed),
         .type = uint16_t(type),
-        .unused = 0,
         .value = value,
         .level = level,
-    };
-    s.events.store(sequence + 1, std::memory_order_release);
+    });
     AudioTraceStats& counts = s.counts;
     switch (type) {
         case AUDIO_EVENT_PUMP:
@@ -159,22 +153,24 @@ void audio_trace_get_stats(AudioTraceStats* stats) {
     if (stats->least_queued == NOTHING_QUEUED) {
         stats->least_queued = 0;
     }
-    stats->events = audio_trace_events_total();
+    stats->events = s_events.total();
 }
 
 uint64_t audio_trace_tap_total(uint32_t tap) {
     return tap < AUDIO_TAPS ? s.taps[tap].frames.load(std::memory_order_acquire) : 0;
 }
 
-uint64_t audio_trace_events_total() {
-    return s.events.load(std::memory_order_acquire);
+const AudioEventRing& audio_trace_events() {
+    return s_events;
 }
 
-uint32_t audio_trace_events_get(AudioEvent* events, uint32_t max) {
-    const uint64_t total = audio_trace_events_total();
-    const uint32_t count = events ? uint32_t(std::min<uint64_t>({total, EVENTS, max})) : 0;
-    for (uint32_t i = 0; i < count; ++i) {
-        events[i] = ring[(total - count + i) % EVENTS];
-    }
-    return count;
+void AudioEvent::list_fields(uint64_t number, JsonObject& to) const {
+    constexpr const char* KINDS[] = {"?",      "REG",     "RENDER", "SKIP",    "UNDERRUN", "MUTE",
+                                     "UNMUTE", "CD_PUSH", "DMA",    "XA_ZERO", "SINK_DROP"};
+    to.add({{"seq", number},
+            {"smp", mixed_frames},
+            {"frame", frame},
+            {"kind", type < std::size(KINDS) ? KINDS[type] : "?"},
+            {"a", hex(value, 1)},
+            {"b", hex(level, 1)}});
 }

@@ -3,9 +3,10 @@
 // tap, which the thread that plays the sound calls.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 enum {
     AUDIO_TAP_SPU_OUT = 0,  // as mixed
@@ -29,38 +30,37 @@ enum {
     AUDIO_EVENT_DMA_OUT
 };
 
-typedef struct AudioTapStats {
+struct AudioTapStats {
     uint64_t frames, nonzero, audible;
     int32_t peak;
-} AudioTapStats;
+};
 
-typedef struct AudioTraceStats {
+struct AudioTraceStats {
     AudioTapStats taps[AUDIO_TAPS];
     uint64_t pump_calls, pump_skips, underruns, mutes, unmutes;
     uint32_t most_queued, least_queued;  // as the pump found it
     uint64_t events;
-} AudioTraceStats;
+};
 
-typedef struct AudioEvent {
-    uint64_t sequence;
+struct AudioEvent {
     uint64_t mixed_frames;  // of the first tap, at that time
     uint32_t frame;         // of the frontend
     uint16_t type;
-    uint16_t unused;
     uint32_t value, level;
-} AudioEvent;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using AudioEventRing = RecordRing<AudioEvent, 1 << 19>;
 
 // Frames with any sound, frames that can be heard, and the largest magnitude among them.
-typedef struct AudioLevels {
+struct AudioLevels {
     uint32_t nonzero, audible;
     int32_t peak;
-} AudioLevels;
-
-PSX_C_BEGIN
+};
 
 AudioLevels audio_levels(const int16_t* frames, int count);
 
-void audio_trace_init(void);
+void audio_trace_init();
 void audio_trace_set_tap_rate(uint32_t tap, uint32_t rate);
 uint32_t audio_trace_tap_rate(uint32_t tap);
 void audio_trace_note_frame(uint32_t frame);
@@ -69,13 +69,9 @@ void audio_trace_pcm(uint32_t tap, const int16_t* frames, int count);
 
 void audio_trace_get_stats(AudioTraceStats* stats);
 uint64_t audio_trace_tap_total(uint32_t tap);  // frames
-uint64_t audio_trace_events_total(void);
-uint32_t audio_trace_events_get(AudioEvent* events, uint32_t max);  // the newest, oldest first
+const AudioEventRing& audio_trace_events();
 
 // The taps count samples but keep none: -1.
-static inline int audio_trace_dump_wav(uint32_t tap, const char* path, int64_t start, int count) {
-    (void)tap, (void)path, (void)start, (void)count;
+inline int audio_trace_dump_wav(uint32_t, const char*, int64_t, int) {
     return -1;
 }
-
-PSX_C_END

@@ -6,16 +6,9 @@
 #include "spu/spu_mixer.h"
 #include "spu/spu_state.h"
 
-static_assert(sizeof(SpuEvent) == 32);
-
 namespace {
 
-constexpr uint32_t EVENTS = 1u << 20;
-
-struct {
-    SpuEvent ring[EVENTS];
-    uint64_t total;
-} s;
+SpuEventRing s_events;
 
 uint32_t active_voices() {
     uint32_t mask = 0;
@@ -40,9 +33,7 @@ int32_t main_volume(uint32_t side) {
 }  // namespace
 
 void spu_record_event(uint32_t kind, uint32_t voice, uint32_t address) {
-    SpuEvent& event = s.ring[s.total % EVENTS];
-    event = {};
-    event.sequence = s.total++;
+    SpuEvent event = {};
     event.frame = uint32_t(s_frame_count);
     event.kind = uint8_t(kind);
     event.voice = uint8_t(voice);
@@ -53,22 +44,29 @@ void spu_record_event(uint32_t kind, uint32_t voice, uint32_t address) {
         std::copy_n(registers + VOICE_ADSR, 2, event.adsr);
         std::copy_n(registers + VOICE_VOLUME, 2, event.volume);
     }
+    s_events.add(event);
 }
 
-uint64_t spu_event_total() {
-    return s.total;
+void SpuEvent::list_fields(uint64_t number, JsonObject& to) const {
+    constexpr const char* KINDS[] = {"?", "KEYON", "KEYOFF", "END_STOP", "END_LOOP", "IRQ"};
+    to.add({{"seq", number},
+            {"frame", frame},
+            {"kind", kind < std::size(KINDS) ? KINDS[kind] : "?"},
+            {"v", voice},
+            {"pitch", hex(pitch, 4)},
+            {"addr", hex(address, 5)},
+            {"adsr_lo", hex(adsr[0], 4)},
+            {"adsr_hi", hex(adsr[1], 4)},
+            {"vol_l", hex(volume[0], 4)},
+            {"vol_r", hex(volume[1], 4)}});
 }
 
-uint32_t spu_event_get(SpuEvent* events, uint32_t max) {
-    const uint32_t count = events ? uint32_t(std::min<uint64_t>({s.total, EVENTS, max})) : 0;
-    for (uint32_t i = 0; i < count; ++i) {
-        events[i] = s.ring[(s.total - count + i) % EVENTS];
-    }
-    return count;
+const SpuEventRing& spu_events() {
+    return s_events;
 }
 
 void spu_event_reset() {
-    s.total = 0;  // nobody reads what lies beyond it
+    s_events.clear();
 }
 
 SpuInfo* spu_debug_info(SpuInfo* info) {

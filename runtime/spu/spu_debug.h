@@ -2,9 +2,10 @@
 // effect on the sound. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 // ---- Notes, ends of samples and interrupts ----
 
@@ -17,8 +18,7 @@ enum {
 };
 enum { SPU_EVENT_NO_VOICE = 255 };
 
-typedef struct SpuEvent {
-    uint64_t sequence;
+struct SpuEvent {
     uint32_t frame;  // of the frontend
     uint8_t kind;
     uint8_t voice;  // 24 and above: a plugin's
@@ -26,12 +26,14 @@ typedef struct SpuEvent {
     uint32_t address;  // bytes
     uint16_t adsr[2];
     uint16_t volume[2];
-    uint32_t unused;
-} SpuEvent;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using SpuEventRing = RecordRing<SpuEvent, 1 << 20>;
 
 // ---- State ----
 
-typedef struct SpuInfo {
+struct SpuInfo {
     uint32_t control;
     int32_t main_left, main_right;  // as they are now
     int32_t cd_left, cd_right;
@@ -41,9 +43,9 @@ typedef struct SpuInfo {
     int32_t last_peak, peak;
     uint32_t cd_queued;
     uint64_t cd_pushed, cd_dropped, cd_missed;
-} SpuInfo;
+};
 
-typedef struct SpuGlobalState {
+struct SpuGlobalState {
     uint32_t control;
     uint32_t main_left, main_right;  // the registers
     uint32_t key_on, key_off, pitch_modulation, noise_voices, reverb_voices;
@@ -56,9 +58,9 @@ typedef struct SpuGlobalState {
     uint32_t noise, unused;
     uint32_t left_sweeps, right_sweeps;  // voices
     uint32_t main_sweeps;                // bit 0 left, bit 1 right
-} SpuGlobalState;
+};
 
-typedef struct SpuVoiceState {
+struct SpuVoiceState {
     uint32_t active;
     uint32_t volume_left, volume_right, pitch, start, adsr[2], repeat;  // the registers
     uint32_t address, repeat_address;
@@ -66,18 +68,13 @@ typedef struct SpuVoiceState {
     uint32_t sample, pitch_counter;
     uint32_t level, phase;
     int32_t volume_now[2];
-} SpuVoiceState;
-
-PSX_C_BEGIN
+};
 
 void spu_record_event(uint32_t kind, uint32_t voice, uint32_t address);
-uint64_t spu_event_total(void);
-uint32_t spu_event_get(SpuEvent* events, uint32_t max);  // the newest, oldest first; how many
-void spu_event_reset(void);
+const SpuEventRing& spu_events();
+void spu_event_reset();
 
 // Each returns its argument. A voice beyond the console's 24 gives zeros.
 SpuInfo* spu_debug_info(SpuInfo* info);
 SpuGlobalState* spu_get_global_state(SpuGlobalState* state);
 SpuVoiceState* spu_get_voice_state(uint32_t voice, SpuVoiceState* state);
-
-PSX_C_END

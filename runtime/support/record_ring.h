@@ -1,6 +1,9 @@
-// Keeps the newest records of something that never ends. Records are counted from the start of the
-// program: record n stands in slot n modulo the capacity. A static ring costs no memory until it is
-// written. One thread.
+// What recorders keep: the newest records of something that never ends. Records are counted from
+// the start of the program: record n stands in slot n modulo the capacity. A static ring costs no
+// memory until it is written. One thread.
+//
+// Records that commands and reports show name their fields in a function list_fields, and all are
+// written as JSON in the same way (fields_of in support/json_values.h).
 #pragma once
 
 #include <algorithm>

@@ -238,12 +238,11 @@ TEST_F(Dma, RemembersWhatItDid) {
     start(DMA_GPU, 0x80010000, 0, 0x01000401);
     start(DMA_SPU, 0x2000, 0x00010010, 0x01000201);
     mmio_write32(chcr(DMA_SPU), 0x00000201);
-    const DmaTraceEntry* trace;
-    ASSERT_EQ(dma_debug_get_trace(&trace), 4u);
+    const DmaTraceRing& trace = dma_debug_get_trace();
+    ASSERT_EQ(trace.total(), 4u);
     const char kinds[] = {DMA_TRACE_WRITE, DMA_TRACE_START, DMA_TRACE_COMPLETE, DMA_TRACE_START};
     for (uint32_t i = 0; i < 4; ++i) {
         EXPECT_EQ(trace[i].kind, uint32_t(kinds[i]));
-        EXPECT_EQ(trace[i].sequence, i);
     }
     EXPECT_EQ(trace[2].dicr_before, 0x00FF0000u);
     EXPECT_EQ(trace[2].dicr_after, 0x84FF0000u);
@@ -251,29 +250,24 @@ TEST_F(Dma, RemembersWhatItDid) {
     EXPECT_EQ(trace[3].words, 16u);
 
     DmaHoldTotals before, after;
-    dma_debug_get_gpu_hold(&before, nullptr);
+    dma_debug_get_gpu_hold(&before);
     start(DMA_GPU, 0x80010000, 0, 0x01000401);
-    const DmaHoldEntry* holds;
-    dma_debug_get_gpu_hold(&after, &holds);
+    const DmaHoldRing& holds = dma_debug_get_gpu_hold(&after);
     EXPECT_EQ(after.holds - before.holds, 1u);
     EXPECT_GE(after.cycles - before.cycles, 100u);
-    EXPECT_EQ(holds[before.holds % 4096].madr, 0x80010000u);
+    EXPECT_EQ(holds[before.holds].madr, 0x80010000u);
 
     const uint32_t words[4] = {1, 2, 3, 4};
-    const uint32_t logged = cd_dma_log_get_total();
+    const DiscDataRing& log = cd_dma_log();
+    const uint64_t logged = log.total();
     EXPECT_TRUE(dma_host_cdrom_write(0x80020000, words, 16, 123));
     EXPECT_FALSE(dma_host_cdrom_write(0x80020002, words, 16, 123));
     EXPECT_FALSE(dma_host_cdrom_write(0x801FFFF8, words, 16, 123)) << "beyond RAM";
     EXPECT_EQ(load_le<uint32_t>(g_psx_ram + 0x2000C), 4u);
-    ASSERT_EQ(cd_dma_log_get_total(), logged + 1);
-    int32_t lba;
-    uint32_t address, bytes;
-    cd_dma_log_get_entry(logged, &lba, &address, &bytes);
-    EXPECT_EQ(lba, 123);
-    EXPECT_EQ(address, 0x20000u);
-    EXPECT_EQ(bytes, 16u);
-    cd_dma_log_get_entry(logged + 1, &lba, &address, &bytes);
-    EXPECT_EQ(lba, -1);
+    ASSERT_EQ(log.total(), logged + 1);
+    EXPECT_EQ(log[logged].lba, 123);
+    EXPECT_EQ(log[logged].address, 0x20000u);
+    EXPECT_EQ(log[logged].bytes, 16u);
 }
 
 }  // namespace

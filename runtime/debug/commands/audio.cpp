@@ -1,8 +1,6 @@
 // The sound processor and the sound's way to the host. These commands name their failures "err".
 #include "spu/audio_trace.h"
 
-#include <vector>
-
 #include "debug/commands/command.h"
 #include "spu/audio_pump.h"
 #include "spu/spu_debug.h"
@@ -102,46 +100,11 @@ void handle_spu_ram(const char* request, Reply& reply) {
 
 // ---- Events ----
 
-template <size_t Count>
-const char* name_of(const char* const (&names)[Count], uint32_t kind) {
-    return kind < Count ? names[kind] : "?";
-}
-
-void handle_spu_events(const char* request, Reply& reply) {
-    constexpr const char* KINDS[] = {"?", "KEYON", "KEYOFF", "END_STOP", "END_LOOP", "IRQ"};
-    std::vector<SpuEvent> events(size_t(json_get_count(request, "count", 256, 1, 4096)));
-    events.resize(spu_event_get(events.data(), uint32_t(events.size())));
-    reply.add({{"total", spu_event_total()}, {"count", events.size()}});
-    ReplyList list(reply, "events");
-    for (const SpuEvent& e : events) {
-        list.add({{"seq", e.sequence},
-                  {"frame", e.frame},
-                  {"kind", name_of(KINDS, e.kind)},
-                  {"v", e.voice},
-                  {"pitch", hex(e.pitch, 4)},
-                  {"addr", hex(e.address, 5)},
-                  {"adsr_lo", hex(e.adsr[0], 4)},
-                  {"adsr_hi", hex(e.adsr[1], 4)},
-                  {"vol_l", hex(e.volume[0], 4)},
-                  {"vol_r", hex(e.volume[1], 4)}});
-    }
-}
-
-void handle_audio_events(const char* request, Reply& reply) {
-    constexpr const char* KINDS[] = {"?",      "REG",     "RENDER", "SKIP",    "UNDERRUN", "MUTE",
-                                     "UNMUTE", "CD_PUSH", "DMA",    "XA_ZERO", "SINK_DROP"};
-    std::vector<AudioEvent> events(size_t(json_get_count(request, "count", 256, 1, 8192)));
-    events.resize(audio_trace_events_get(events.data(), uint32_t(events.size())));
-    reply.add({{"total", audio_trace_events_total()}, {"count", events.size()}});
-    ReplyList list(reply, "events");
-    for (const AudioEvent& e : events) {
-        list.add({{"seq", e.sequence},
-                  {"smp", e.mixed_frames},
-                  {"frame", e.frame},
-                  {"kind", name_of(KINDS, e.type)},
-                  {"a", hex(e.value, 1)},
-                  {"b", hex(e.level, 1)}});
-    }
+template <typename Ring>
+void list_events(const char* request, Reply& reply, const Ring& ring, int most) {
+    const uint64_t first = first_of_newest(request, ring, 256, most);
+    reply.add({{"total", ring.total()}, {"count", ring.total() - first}});
+    ReplyList(reply, "events").add_records(ring, first);
 }
 
 // ---- The way to the host ----
@@ -206,11 +169,15 @@ constexpr Command ROWS[] = {
     {"spu_status", "fields", handle_spu_status, SECTION_SPU},
     {"spu_voices", "", handle_spu_voices},
     {"spu_ram", "addr len", handle_spu_ram},
-    {"spu_events", "count", handle_spu_events},
+    {"spu_events", "count",
+     [](const char* request, Reply& reply) { list_events(request, reply, spu_events(), 4096); }},
     {"spu_events_reset", "", [](const char*, Reply&) { spu_event_reset(); }},
     {"audio_stats", "", handle_audio_stats},
     {"audio_wav", "path tap start count", handle_audio_wav},
-    {"audio_events", "count", handle_audio_events},
+    {"audio_events", "count",
+     [](const char* request, Reply& reply) {
+         list_events(request, reply, audio_trace_events(), 8192);
+     }},
 };
 
 }  // namespace

@@ -28,6 +28,14 @@ extern const CommandFamily AUDIO_COMMANDS, CARD_COMMANDS, CDROM_COMMANDS, CODE_P
     PAD_COMMANDS, PROFILING_COMMANDS, RENDER_PASS_COMMANDS, RENDERER_COMMANDS, SAVE_STATE_COMMANDS,
     SCREENSHOT_COMMANDS, SERIAL_COMMANDS, THREAD_COMMANDS, VIDEO_COMMANDS, WIDESCREEN_COMMANDS;
 
+// The first record to show when a request asks for the newest ones: as many as `key` says, `usual`
+// without it.
+template <typename Ring>
+uint64_t first_of_newest(const char* request, const Ring& ring, int usual,
+                         int most = int(Ring::CAPACITY), const char* key = "count") {
+    return ring.newest_from(uint64_t(json_get_count(request, key, usual, 1, most)));
+}
+
 // The first of the newest `count` records of a ring that keeps so many.
 inline uint64_t newest_from(uint64_t total, uint64_t kept, uint64_t count) {
     return total - std::min({total, kept, count});

@@ -20,22 +20,16 @@
 namespace {
 
 void handle_cd_read_log(const char* request, Reply& reply) {
-    constexpr uint32_t KEPT = 65536;
-    const uint32_t total = cd_dma_log_get_total();
-    const uint32_t count = std::min({total, uint32_t(json_get_int(request, "tail", 256)), KEPT});
+    const DiscDataRing& log = cd_dma_log();
+    const uint64_t first = log.newest_from(uint32_t(json_get_int(request, "tail", 256)));
     const int lowest = json_get_int(request, "lba_lo", -1);
     const uint32_t highest = uint32_t(json_get_int(request, "lba_hi", -1));
-    const uint32_t most = uint32_t(json_get_int(request, "max_entries", KEPT));
-    reply.add({{"total", total}, {"count", count}});
+    const uint32_t most = uint32_t(json_get_int(request, "max_entries", log.CAPACITY));
+    reply.add({{"total", log.total()}, {"count", log.total() - first}});
     ReplyList entries(reply, "entries");
-    for (uint32_t i = total - count; i < total && entries.count() < most; i++) {
-        int32_t lba;
-        uint32_t address, bytes;
-        cd_dma_log_get_entry(i, &lba, &address, &bytes);
-        if (lba >= 0 && lba >= lowest && uint32_t(lba) <= highest) {
-            entries.add({{"lba", lba}, {"dest", hex(address)}, {"size", bytes}});
-        }
-    }
+    entries.add_records(log, first, [&](const DiscData& data) {
+        return data.lba >= lowest && uint32_t(data.lba) <= highest && entries.count() < most;
+    });
 }
 
 // ---- Changing discs ----

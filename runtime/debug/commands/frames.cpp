@@ -55,7 +55,7 @@ void handle_get_frame(const char* request, Reply& reply) {
                {"dispatch_count", 0},
                {"total_dispatches", f->frame},
                {"last_func", "(no tracking)"},
-               {"gpr", words(f->gpr, 32)}});
+               {"gpr", hex_words(f->gpr, 32)}});
 }
 
 // Calls `show` for each frame from "start" to "end", with null for those that are not kept.

@@ -22,8 +22,8 @@ void handle_gte_state(const char*, Reply& reply) {
         return reply.fail("no cpu");
     }
     reply.add({{"gte_exec", gte_get_exec_count()},
-               {"gte_ctrl", words(debug_cpu_ptr->gte_ctrl, 32)},
-               {"gte_data", words(debug_cpu_ptr->gte_data, 32)}});
+               {"gte_ctrl", hex_words(debug_cpu_ptr->gte_ctrl, 32)},
+               {"gte_data", hex_words(debug_cpu_ptr->gte_data, 32)}});
 }
 
 // ---- Rings of single commands: gte_state and the parity trace tell what they would ----

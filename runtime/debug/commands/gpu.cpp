@@ -176,7 +176,7 @@ void handle_gpu_frame_dump(const char* request, Reply& reply) {
                      {"pc", hex(e.caller.store_pc)},
                      {"func", hex(e.caller.function)},
                      {"ra", hex(e.caller.ra)},
-                     {"w", words(e.words, std::min<uint32_t>(e.word_count, GP0_RING_WORDS))}});
+                     {"w", hex_words(e.words, std::min<uint32_t>(e.word_count, GP0_RING_WORDS))}});
     }
     entries.end("count");
 }
@@ -256,7 +256,7 @@ void handle_a0_history(const char*, Reply& reply) {
                      {"a0", hex(c.a0)},
                      {"a1", hex(c.a1)},
                      {"frame", c.frame},
-                     {"stk", words(e.stack, std::size(e.stack))}});
+                     {"stk", hex_words(e.stack, std::size(e.stack))}});
     }
 }
 
@@ -293,7 +293,7 @@ void handle_get_quads(const char*, Reply& reply) {
     for (uint32_t i = 0; i < count; i++) {
         const GpuQuadRecord& q = quads[i];
         entries.add({{"v", list({q.x[0], q.y[0], q.x[1], q.y[1], q.x[2], q.y[2], q.x[3], q.y[3]})},
-                     {"c", words(q.color, 4, 6)}});
+                     {"c", hex_words(q.color, 4, 6)}});
     }
 }
 

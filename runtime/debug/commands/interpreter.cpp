@@ -51,7 +51,7 @@ void add_bitmap(Reply& reply, const char* name, uint32_t (*word)(uint32_t index)
     for (uint32_t i = 0; i < bitmap.size(); i++) {
         bitmap[i] = word(i);
     }
-    reply.add({{name, words(bitmap.data(), bitmap.size())}});
+    reply.add({{name, hex_words(bitmap.data(), bitmap.size())}});
 }
 
 void handle_dirty_ram_stats(const char* request, Reply& reply) {

@@ -90,7 +90,7 @@ void handle_dma_state(const char*, Reply& reply) {
     reply.add({{"gpu_ot", object({{"starts", walks.starts},
                                   {"starts_dropped", walks.restarts},
                                   {"completes", walks.completions},
-                                  {"cancels", walks.cancels},
+                                  {"cancels", walks.recent_cancels.total()},
                                   {"nodes_last", walks.last_nodes},
                                   {"nodes_max", walks.max_nodes},
                                   {"words_last", walks.last_steps},
@@ -100,55 +100,19 @@ void handle_dma_state(const char*, Reply& reply) {
                                   {"active", walks.active}})},
                {"gpu_ot_chcr", object({{"reads_total", walks.polls},
                                        {"reads_in_walk", walks.polls_in_walk},
-                                       {"cancel_ring_count", walks.cancels},
+                                       {"cancel_ring_count", walks.recent_cancels.total()},
                                        {"initiator_pc", hex(walks.initiator_pc)}})}});
-    ReplyList cancels(reply, "gpu_ot_cancels");
-    for (uint64_t i = newest_from(walks.cancels, DMA_KEPT_CANCELS, DMA_KEPT_CANCELS);
-         i < walks.cancels; i++) {
-        const DmaWalkCancel& c = walks.recent_cancels[i % DMA_KEPT_CANCELS];
-        cancels.add({{"pc", hex(c.store_pc)},
-                     {"chcr", hex(c.chcr)},
-                     {"nodes", c.nodes},
-                     {"words", c.steps},
-                     {"cycles", c.cycles},
-                     {"polls", c.polls}});
-    }
+    ReplyList(reply, "gpu_ot_cancels")
+        .add_records(walks.recent_cancels, walks.recent_cancels.oldest());
 }
 
 // ---- Histories ----
 
-const char* trace_kind(uint32_t kind) {
-    return kind == DMA_TRACE_WRITE      ? "write"
-           : kind == DMA_TRACE_START    ? "start"
-           : kind == DMA_TRACE_COMPLETE ? "complete"
-                                        : "unknown";
-}
-
 void handle_dma_trace_dump(const char* request, Reply& reply) {
-    const DmaTraceEntry* ring;
-    const uint64_t total = dma_debug_get_trace(&ring);
-    const int count = json_get_count(request, "count", 256, 1, DMA_TRACE_ENTRIES);
-    reply.add(
-        {{"total", total}, {"oldest", newest_from(total, DMA_TRACE_ENTRIES, DMA_TRACE_ENTRIES)}});
+    const DmaTraceRing& trace = dma_debug_get_trace();
+    reply.add({{"total", trace.total()}, {"oldest", trace.oldest()}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = newest_from(total, DMA_TRACE_ENTRIES, uint64_t(count)); i < total; i++) {
-        const DmaTraceEntry& e = ring[i % DMA_TRACE_ENTRIES];
-        entries.add({{"seq", e.sequence},
-                     {"frame", e.frame},
-                     {"kind", trace_kind(e.kind)},
-                     {"ch", e.channel},
-                     {"words", e.words},
-                     {"madr", hex(e.madr)},
-                     {"bcr", hex(e.bcr)},
-                     {"chcr", hex(e.chcr)},
-                     {"dpcr", hex(e.dpcr)},
-                     {"dicr_before", hex(e.dicr_before)},
-                     {"dicr_after", hex(e.dicr_after)},
-                     {"i_stat_before", hex(e.i_stat_before)},
-                     {"i_stat_after", hex(e.i_stat_after)},
-                     {"func", hex(e.function)},
-                     {"pc", hex(e.store_pc)}});
-    }
+    entries.add_records(trace, first_of_newest(request, trace, 256));
     entries.end("emitted");
 }
 
@@ -157,48 +121,16 @@ void handle_dma_trace_clear(const char*, Reply&) {
 }
 
 void handle_dma_cdrom_history(const char* request, Reply& reply) {
-    const DmaCdromEntry* ring;
-    const uint64_t total = dma_debug_get_cdrom_history(&ring);
-    const uint64_t oldest = newest_from(total, DMA_CDROM_ENTRIES, DMA_CDROM_ENTRIES);
-    const uint32_t count = uint32_t(json_get_count(request, "count", 256, 1, DMA_CDROM_ENTRIES));
+    const DmaCdromRing& history = dma_debug_get_cdrom_history();
+    const uint32_t count = uint32_t(json_get_count(request, "count", 256, 1, history.CAPACITY));
     const FrameWindow frames = json_get_frames(request);
     const bool newest = json_get_int(request, "newest", 0) != 0;
-    reply.add({{"total", total}, {"oldest", oldest}});
+    reply.add({{"total", history.total()}, {"oldest", history.oldest()}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = newest ? newest_from(total, DMA_CDROM_ENTRIES, count) : oldest;
-         i < total && entries.count() < count; i++) {
-        const DmaCdromEntry& e = ring[i % DMA_CDROM_ENTRIES];
-        if (!frames.holds(e.start.frame)) {
-            continue;
-        }
-        const uint32_t kept = std::min<uint32_t>(e.moved, DMA_KEPT_WORDS);
-        entries.add({{"seq", e.sequence},
-                     {"frame_start", e.start.frame},
-                     {"frame_end", e.end.frame},
-                     {"start_addr", hex(e.start_address)},
-                     {"final_addr", hex(e.address)},
-                     {"requested_words", e.words},
-                     {"moved_words", e.moved},
-                     {"bcr", hex(e.bcr)},
-                     {"chcr", hex(e.chcr)},
-                     {"dpcr", hex(e.dpcr)},
-                     {"dicr_start", hex(e.start.dicr)},
-                     {"dicr_end", hex(e.end.dicr)},
-                     {"i_stat_start", hex(e.start.i_stat)},
-                     {"i_stat_end", hex(e.end.i_stat)},
-                     {"func", hex(e.function)},
-                     {"pc", hex(e.store_pc)},
-                     {"lba", e.lba},
-                     {"sector_size", e.sector_size},
-                     {"sector_read_pos_start", e.start.sector_position},
-                     {"sector_read_pos_end", e.end.sector_position},
-                     {"mode", hex(e.mode, 2)},
-                     {"sector_available_start", e.start.data_waits},
-                     {"sector_available_end", e.end.data_waits},
-                     {"completed", e.completed},
-                     {"first_words", words(e.first_words, kept)},
-                     {"last_words", words(e.last_words, kept)}});
-    }
+    entries.add_records(history, newest ? history.newest_from(count) : history.oldest(),
+                        [&](const DmaCdromEntry& e) {
+                            return frames.holds(e.start.frame) && entries.count() < count;
+                        });
     entries.end("emitted");
 }
 
@@ -294,7 +226,7 @@ void handle_imask_trace(const char* request, Reply& reply) {
 
 void handle_dma_hold_stats(const char*, Reply& reply) {
     DmaHoldTotals totals;
-    dma_debug_get_gpu_hold(&totals, nullptr);
+    dma_debug_get_gpu_hold(&totals);
     reply.add({{"frame", s_frame_count},
                {"count", totals.holds},
                {"held_cycles", totals.cycles},
@@ -308,29 +240,12 @@ void handle_dma_hold_stats(const char*, Reply& reply) {
 
 void handle_dma_hold_ring(const char* request, Reply& reply) {
     DmaHoldTotals totals;
-    const DmaHoldEntry* ring;
-    dma_debug_get_gpu_hold(&totals, &ring);
-    const int count = json_get_count(request, "count", 256, 1, DMA_HOLD_ENTRIES);
+    const DmaHoldRing& holds = dma_debug_get_gpu_hold(&totals);
     const FrameWindow frames = json_get_frames(request);
-    reply.add({{"total", totals.holds}});
+    reply.add({{"total", holds.total()}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = newest_from(totals.holds, DMA_HOLD_ENTRIES, uint64_t(count));
-         i < totals.holds; i++) {
-        const DmaHoldEntry& e = ring[i % DMA_HOLD_ENTRIES];
-        if (frames.holds(e.frame)) {
-            entries.add({{"seq", e.sequence},
-                         {"cycle", e.start_cycle},
-                         {"frame", e.frame},
-                         {"held_cycles", e.cycles},
-                         {"words", e.steps},
-                         {"steps", e.iterations},
-                         {"host_us", e.host_us},
-                         {"kick_pc", hex(e.store_pc)},
-                         {"madr", hex(e.madr)},
-                         {"in_exc", e.in_exception},
-                         {"still_active", e.walk_active}});
-        }
-    }
+    entries.add_records(holds, first_of_newest(request, holds, 256),
+                        [&](const DmaHoldEntry& e) { return frames.holds(e.frame); });
     entries.end("emitted");
 }
 

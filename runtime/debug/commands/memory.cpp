@@ -19,7 +19,7 @@ void handle_get_registers(const char*, Reply& reply) {
     }
     const CPUState& cpu = *debug_cpu_ptr;
     reply.add({{"frame", s_frame_count},
-               {"gpr", words(cpu.gpr, 32)},
+               {"gpr", hex_words(cpu.gpr, 32)},
                {"hi", hex(cpu.hi)},
                {"lo", hex(cpu.lo)},
                {"cop0_sr", hex(cpu.cop0[COP0_SR])},
@@ -69,7 +69,7 @@ void handle_mem_words(const char* request, Reply& reply) {
     for (int i = 0; i < count; i++) {
         read[i] = psx_read_word(*address + 4 * uint32_t(i));
     }
-    reply.add({{"addr", hex(*address)}, {"words", words(read, size_t(count))}});
+    reply.add({{"addr", hex(*address)}, {"words", hex_words(read, size_t(count))}});
 }
 
 // ---- Reads of watched RAM during one frame ----

@@ -65,8 +65,8 @@ void handle_overlay_loader_status(const char*, Reply& reply) {
                {"game_id", s.game_key},
                {"last_msg", overlay_loader_last_msg()}});
     if (s.region_crc_count > 0) {
-        reply.add(
-            {{"checked", words(s.region_crcs, std::min<size_t>(size_t(s.region_crc_count), 8))}});
+        reply.add({{"checked",
+                    hex_words(s.region_crcs, std::min<size_t>(size_t(s.region_crc_count), 8))}});
     }
     PsxOverlayCounters c;
     overlay_loader_get_counters(&c);
@@ -250,7 +250,7 @@ void handle_overlay_native_block(const char* request, Reply& reply) {
     const int count = overlay_loader_native_block_list(blocked, 64);
     reply.add({{"count", count},
                {"hits", overlay_loader_native_block_hits()},
-               {"blocked", words(blocked, size_t(count))}});
+               {"blocked", hex_words(blocked, size_t(count))}});
 }
 
 void handle_overlay_cps_probe(const char* request, Reply& reply) {

@@ -351,11 +351,11 @@ void add_parity_entry(ReplyList& entries, const ParityTraceEntry& e, uint32_t re
                  {"epc", hex(e.thread_words[0])},
                  {"state", hex(e.thread_words[1])},
                  {"target", hex(e.target)},
-                 {"w", words(e.watched, PARITY_WATCHED_WORDS)},
-                 {"wwpc", words(pcs, PARITY_WATCHED_WORDS)},
+                 {"w", hex_words(e.watched, PARITY_WATCHED_WORDS)},
+                 {"wwpc", hex_words(pcs, PARITY_WATCHED_WORDS)},
                  {"wwcy", numbers(cycles)},
                  {"wwf", numbers(frames)},
-                 {"wwt", words(threads, PARITY_WATCHED_WORDS)}});
+                 {"wwt", hex_words(threads, PARITY_WATCHED_WORDS)}});
 }
 
 void handle_parity_dump(const char* request, Reply& reply) {

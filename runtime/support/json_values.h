@@ -1,0 +1,100 @@
+// JSON, one value after the other: for answers of the debug server, for reports, and for what
+// recorders say about their records.
+//
+//     JsonObject(text).add({{"frame", s_frame_count}, {"pc", hex(pc)}, {"area", list({x, y})}});
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+// Refers to what it was made of, which must live until the end of the statement.
+struct Value {
+    using Writer = void (*)(std::string& out, const Value& value);
+
+    Writer write;
+    uint64_t number = 0;
+    const void* data = nullptr;
+    size_t size = 0;
+
+    Value(Writer writer, uint64_t value, const void* items, size_t count)
+        : write(writer), number(value), data(items), size(count) {}
+
+    template <typename T>
+    requires(std::is_integral_v<T> || std::is_enum_v<T>) Value(T value)
+        : write(std::is_same_v<T, bool> ? write_bool
+                : std::is_unsigned_v<T> ? write_unsigned
+                                        : write_signed),
+          number(uint64_t(value)) {}
+    Value(std::string_view text) : write(write_text), data(text.data()), size(text.size()) {}
+    Value(const std::string& text) : Value(std::string_view(text)) {}
+    Value(const char* text) : Value(std::string_view(text ? text : "")) {}
+
+    static void write_bool(std::string& out, const Value& value);
+    static void write_unsigned(std::string& out, const Value& value);
+    static void write_signed(std::string& out, const Value& value);
+    static void write_text(std::string& out, const Value& value);
+};
+
+struct Member {
+    const char* name;
+    Value value;
+};
+
+Value hex(uint64_t number, int digits = 8);  // "0x0000BEEF"
+Value fixed(double number, int decimals);
+Value hex_text(const void* bytes, size_t count);  // "00ff...", for memory
+Value json(std::string_view text);                // a value that is written already
+Value list(std::initializer_list<Value> items);
+Value object(std::initializer_list<Member> members);
+Value hex_words(const uint32_t* items, size_t count, int digits = 8);  // list of hex
+Value hex_bytes(const uint8_t* items, size_t count);                   // the same for bytes
+
+template <typename T>
+Value numbers(const T* items, size_t count) {
+    const auto write = [](std::string& out, const Value& value) {
+        out += '[';
+        for (size_t i = 0; i < value.size; i++) {
+            const Value item = static_cast<const T*>(value.data)[i];
+            out += i ? "," : "";
+            item.write(out, item);
+        }
+        out += ']';
+    };
+    return {write, 0, items, count};
+}
+
+template <typename T, size_t Count>
+Value numbers(const T (&items)[Count]) {
+    return numbers(items, Count);
+}
+
+// "name":value and so on, with commas between them.
+void write_members(std::string& out, std::initializer_list<Member> members);
+
+// An object at the end of a text, from its first brace to the last one, which ends the scope.
+class JsonObject {
+  public:
+    explicit JsonObject(std::string& out) : out_(out) { out_ += '{'; }
+    ~JsonObject() { out_ += '}'; }
+    JsonObject(const JsonObject&) = delete;
+
+    void add(std::initializer_list<Member> members);
+
+  private:
+    std::string& out_;
+};
+
+// A record of a ring (support/record_ring.h) as an object. The record names what it holds:
+//     void list_fields(uint64_t number, JsonObject& to) const;
+template <typename Record>
+Value fields_of(const Record& record, uint64_t number) {
+    const auto write = [](std::string& out, const Value& value) {
+        JsonObject object(out);
+        static_cast<const Record*>(value.data)->list_fields(value.number, object);
+    };
+    return {write, number, &record, 1};
+}
