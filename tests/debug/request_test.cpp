@@ -63,7 +63,7 @@ TEST(Reply, WritesMembersInOrder) {
                {"pc", hex(0x1F, 4)},
                {"share", fixed(2.0 / 3, 2)},
                {"none", fixed(1.0 / 0.0, 2)},
-               {"gpr", words(registers, 2)}});
+               {"gpr", hex_words(registers, 2)}});
     {
         ReplyList entries(reply, "entries");
         entries.add({{"seq", 1}, {"area", list({1, 2})}});
