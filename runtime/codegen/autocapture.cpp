@@ -34,6 +34,7 @@ constexpr uint64_t SAMPLE_FRAMES = 120, SAMPLE_MS = 2000;
 constexpr uint64_t PAUSE_FRAMES = 300, PAUSE_MS = 5000;               // between captures
 constexpr uint64_t MUCH_DISPATCHED = 128, MUCH_INTERPRETED = 100000;  // in one sample
 constexpr uint32_t MOST_PATIENCE = 128;
+constexpr int MOST_DEFERRALS = 2;  // samples for which a disc that is being read puts a capture off
 
 enum Gate { NONE, WRITE_JOIN, WRITE_RETRY, PROVIDER_PENDING, DISABLED, INTERVAL };
 
@@ -57,6 +58,7 @@ struct {
         uint64_t dispatches = 0, instructions = 0;  // at that time
         uint64_t new_dispatches = 0, new_instructions = 0;
     } sample;
+    int deferrals = 0;  // in a row
 
     // The capture that is being written, or waits for another try.
     struct {
@@ -172,10 +174,15 @@ void sample_pressure(uint64_t now) {
 void capture_under_pressure(uint64_t now) {
     if ((s.sample.new_dispatches < MUCH_DISPATCHED &&
          s.sample.new_instructions < MUCH_INTERPRETED) ||
-        cdrom_load_in_progress() || code_provider_active()->busy() ||
-        (s_frame_count < s.next_frame && now < s.next_ms)) {
+        code_provider_active()->busy() || (s_frame_count < s.next_frame && now < s.next_ms)) {
         return;
     }
+    // Half-loaded code is worth no capture. But there are games that never stop reading.
+    if (cdrom_load_in_progress() && s.deferrals < MOST_DEFERRALS) {
+        s.deferrals++;
+        return;
+    }
+    s.deferrals = 0;
     pause_captures(1);
     if (autocap_write_start()) {
         executed_code_reset();

@@ -8,6 +8,7 @@
 #include <nlohmann/json.hpp>
 #include <thread>
 
+#include "cdrom/drive.h"
 #include "codegen/capture_file.h"
 #include "codegen/overlay_capture.h"
 #include "codegen/overlay_worker.h"
@@ -185,6 +186,16 @@ TEST_F(Autocapture, BringsWhatRunsToTheCompilerButNotTheSameTwice) {
     run_much();
     EXPECT_TRUE(within(200s, [&] { return done() && futile() == 1; }));
     EXPECT_EQ(requests(), before + 1);
+}
+
+TEST_F(Autocapture, AGameThatNeverStopsReadingWaitsOnlyAWhile) {
+    cdrom::drive.reading = 1;
+    run_much();
+    EXPECT_TRUE(executed_code_in_page(0x100));  // perhaps half of it is still to come
+    run_much();
+    run_much();
+    EXPECT_FALSE(executed_code_in_page(0x100));
+    cdrom::drive.reading = 0;
 }
 
 TEST_F(Autocapture, AFailedCompilerGetsTheSameAgain) {
