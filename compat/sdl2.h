@@ -68,7 +68,6 @@ inline SDL_Window* outer(sdl2::SDL_Window* window) {
     return reinterpret_cast<SDL_Window*>(window);
 }
 
-void see_system_event(sdl2::SDL_SysWMmsg* message);  // for SDL_SetX11EventHook
 float desktop_scale(SDL_Window* window);             // 1 where the window system scales by itself
 void await_window_size(SDL_Window* window);          // it was given a size
 void settle_window_size();                           // with every look for events

@@ -332,9 +332,6 @@ bool translate(const sdl2::SDL_Event& from, SDL_Event& event) {
             event.drop.data = text(from.drop.file);
             sdl2::SDL_free(from.drop.file);
             return true;
-        case sdl2::SDL_SYSWMEVENT:
-            see_system_event(from.syswm.msg);
-            return false;
         case sdl2::SDL_AUDIODEVICEADDED:
         case sdl2::SDL_AUDIODEVICEREMOVED:
             begin(from.type == sdl2::SDL_AUDIODEVICEADDED ? SDL_EVENT_AUDIO_DEVICE_ADDED

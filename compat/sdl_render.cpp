@@ -108,6 +108,10 @@ bool SDL_GetRenderLogicalPresentationRect(SDL_Renderer* renderer, SDL_FRect* rec
     return true;
 }
 
+bool SDL_SetRenderViewport(SDL_Renderer* renderer, const SDL_Rect* rect) {
+    return sdl2::SDL_RenderSetViewport(inner(renderer), inner(rect)) == 0;
+}
+
 bool SDL_SetRenderDrawColor(SDL_Renderer* renderer, Uint8 r, Uint8 g, Uint8 b, Uint8 a) {
     return sdl2::SDL_SetRenderDrawColor(inner(renderer), r, g, b, a) == 0;
 }

@@ -11,25 +11,6 @@ namespace sdl2 {
 #include <SDL2/SDL_syswm.h>
 }
 
-namespace {
-
-SDL_X11EventHook s_hook = nullptr;
-void* s_hook_user = nullptr;
-
-}  // namespace
-
-void SDL_SetX11EventHook(SDL_X11EventHook callback, void* userdata) {
-    s_hook = callback;
-    s_hook_user = userdata;
-    sdl2::SDL_EventState(sdl2::SDL_SYSWMEVENT, callback ? SDL_ENABLE : SDL_DISABLE);
-}
-
-void see_system_event(sdl2::SDL_SysWMmsg* message) {
-    if (s_hook && message->subsystem == sdl2::SDL_SYSWM_X11) {
-        s_hook(s_hook_user, &message->msg.x11.event);
-    }
-}
-
 // --- The X server's names of a window, the only properties that anybody asks for ----------------
 
 SDL_PropertiesID SDL_GetWindowProperties(SDL_Window* window) {

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "debug/hooks.h"
+#include "frontend/window.h"
 #include "launcher/gamepads.h"
 #include "launcher/jobs.h"
 #include "launcher/launcher.h"
@@ -164,6 +165,7 @@ bool has_new_size(Loop& loop) {
 
 void poll_devices(Loop& loop) {
     LauncherModel& m = loop.m;
+    loop.window.close_requested |= psx_window_is_gone(loop.window.window);
     g_pads = launcher_input_poll(m.game.gyro_offered);
     launcher_binds_sync_psx_pad_sources(m.controls, g_pads);
     const bool waiting = capture_waits(m);

@@ -211,7 +211,11 @@ namespace {
 
 bool drain_events(void (*handle)(const SDL_Event& event)) {
     bool any = false;
-    SDL_Event event;
+    SDL_Event event = {};
+    if (psx_window_is_gone(g_host_output.window)) {
+        event.type = SDL_EVENT_QUIT;
+        SDL_PushEvent(&event);
+    }
     while (SDL_PollEvent(&event)) {
         any = true;
         host_input_note_event(event);

@@ -87,14 +87,23 @@ void* x_library() {
     return dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
 }
 
+struct XWindow {
+    void* display = nullptr;  // null: not on an X server
+    unsigned long number = 0;
+};
+
+// As SDL knows it now: with another renderer it may make the window anew.
+XWindow x_window(SDL_Window* window) {
+    const SDL_PropertiesID properties = SDL_GetWindowProperties(window);
+    return {SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr),
+            static_cast<unsigned long>(
+                SDL_GetNumberProperty(properties, SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0))};
+}
+
 // SDL leaves the size of a full screen to the window manager. Where none runs, the window would
 // stay as it was.
 void fill_screen_without_manager(SDL_Window* window) {
-    const SDL_PropertiesID properties = SDL_GetWindowProperties(window);
-    void* display =
-        SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
-    const auto number = static_cast<unsigned long>(
-        SDL_GetNumberProperty(properties, SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0));
+    const auto [display, number] = x_window(window);
     void* library = display ? x_library() : nullptr;
     if (!library) {
         return;
@@ -304,52 +313,32 @@ void psx_set_window_icon(SDL_Window* window, const char* path) {
 
 namespace {
 
-bool is_window_of_ours(unsigned long number) {
-    int count = 0;
-    SDL_Window** windows = SDL_GetWindows(&count);
-    const bool found = std::any_of(windows, windows + count, [number](SDL_Window* window) {
-        return SDL_GetNumberProperty(SDL_GetWindowProperties(window),
-                                     SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0) == Sint64(number);
-    });
-    SDL_free(windows);
-    return found;
-}
-
-// What the server says of a window that has gone from the screen, or for good.
-struct GoneEvent {
-    int type;
-    unsigned long serial;
-    int sent;
-    void* display;
-    unsigned long told, window;
-};
-
-unsigned long destroyed_by_others = 0;
-
-// SDL says nothing of windows that somebody else has destroyed. Those that it destroyed itself are
-// forgotten by the time that the server tells.
-bool see_x_event(void*, XEvent* event) {
-    constexpr int DESTROY_NOTIFY = 17;
-    GoneEvent destroyed;
-    std::memcpy(&destroyed, event, sizeof destroyed);
-    if (destroyed.type == DESTROY_NOTIFY && is_window_of_ours(destroyed.window)) {
-        destroyed_by_others = destroyed.window;
-        SDL_Event quit = {};
-        quit.type = SDL_EVENT_QUIT;
-        SDL_PushEvent(&quit);
-    }
-    return true;
+bool is_gone(const XWindow& window) {
+    void* ask = window.display ? dlsym(x_library(), "XGetGeometry") : nullptr;
+    unsigned long root;
+    int x, y;
+    unsigned width, height, border, depth;
+    return ask && !reinterpret_cast<int (*)(void*, unsigned long, unsigned long*, int*, int*,
+                                            unsigned*, unsigned*, unsigned*, unsigned*)>(ask)(
+                      window.display, window.number, &root, &x, &y, &width, &height, &border,
+                      &depth);
 }
 
 // SDL hides a window before it destroys it, and waits until the server has said so. Of one that is
 // gone already the server says nothing any more.
-void answer_for_server(void* display, unsigned long window) {
+void answer_for_server(const XWindow& window) {
     constexpr int UNMAP_NOTIFY = 18;
-    const GoneEvent gone = {UNMAP_NOTIFY, 0, 0, display, window, window};
+    const struct {
+        int type;
+        unsigned long serial;
+        int sent;
+        void* display;
+        unsigned long told, window;
+    } hidden = {UNMAP_NOTIFY, 0, 0, window.display, window.number, window.number};
     long event[24] = {};  // as large as any
-    std::memcpy(event, &gone, sizeof gone);
+    std::memcpy(event, &hidden, sizeof hidden);
     if (void* put_back = dlsym(x_library(), "XPutBackEvent")) {
-        reinterpret_cast<int (*)(void* display, void* event)>(put_back)(display, event);
+        reinterpret_cast<int (*)(void* display, void* event)>(put_back)(window.display, event);
     }
 }
 
@@ -376,23 +365,26 @@ void psx_outlive_x_errors() {
     };
     set("XSetErrorHandler", outlive_error);
     set("XSetIOErrorHandler", end_without_server);
-    if (library) {
-        SDL_SetX11EventHook(see_x_event, nullptr);
+}
+
+bool psx_window_is_gone(SDL_Window* window) {
+    constexpr uint64_t BETWEEN_LOOKS_MS = 1000;
+    static uint64_t looked_at = 0;
+    if (!window || SDL_GetTicks() < looked_at + BETWEEN_LOOKS_MS) {
+        return false;
     }
+    looked_at = SDL_GetTicks();
+    return is_gone(x_window(window));
 }
 
 // The server's answer must come before SDL ends: then nobody would outlive an error any more.
 void psx_destroy_window(SDL_Window* window) {
-    const SDL_PropertiesID properties = SDL_GetWindowProperties(window);
-    void* display =
-        SDL_GetPointerProperty(properties, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr);
-    const auto number = static_cast<unsigned long>(
-        SDL_GetNumberProperty(properties, SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0));
-    if (display && number == destroyed_by_others) {
-        answer_for_server(display, number);
+    const XWindow on_server = x_window(window);
+    if (is_gone(on_server)) {
+        answer_for_server(on_server);
     }
     SDL_DestroyWindow(window);
-    if (void* sync = display ? dlsym(x_library(), "XSync") : nullptr) {
-        reinterpret_cast<int (*)(void* display, int discard)>(sync)(display, 0);
+    if (void* sync = on_server.display ? dlsym(x_library(), "XSync") : nullptr) {
+        reinterpret_cast<int (*)(void* display, int discard)>(sync)(on_server.display, 0);
     }
 }

@@ -42,9 +42,12 @@ void psx_apply_window_icon(SDL_Window* window, const char* program);
 void psx_set_window_icon(SDL_Window* window, const char* path);  // "": it stays as it is
 
 // From now on an error of the X server, such as a missing OpenGL driver, is a failed call and no
-// longer the end of the program, and a window that another program takes away ends it as a closed
-// one does. Once SDL's video is up.
+// longer the end of the program. Once SDL's video is up.
 void psx_outlive_x_errors(void);
+
+// Whether another program has destroyed the window, of which SDL says nothing: that counts as closing
+// it. For every turn of a loop; looks once a second.
+bool psx_window_is_gone(SDL_Window* window);
 
 void psx_destroy_window(SDL_Window* window);  // also one that is gone already
 

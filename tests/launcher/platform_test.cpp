@@ -86,9 +86,9 @@ TEST_F(Platform, ClosesAWindowThatAnotherProgramHasDestroyed) {
                                                 SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0);
     const std::string command = "xdotool windowclose " + std::to_string(number);
     ASSERT_EQ(std::system(command.c_str()), 0);
-    SDL_Event event = {};
-    while (event.type != SDL_EVENT_QUIT) {
-        SDL_WaitEventTimeout(&event, 1000);
+    while (!psx_window_is_gone(window_.window)) {
+        SDL_PumpEvents();
+        SDL_Delay(10);
     }
     launcher_platform_close(window_);
 }

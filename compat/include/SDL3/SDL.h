@@ -145,11 +145,6 @@ SDL_PropertiesID SDL_GetWindowProperties(SDL_Window* window);
 Sint64 SDL_GetNumberProperty(SDL_PropertiesID properties, const char* name, Sint64 fallback);
 void* SDL_GetPointerProperty(SDL_PropertiesID properties, const char* name, void* fallback);
 
-// Sees every event of an X server first; false keeps it from SDL, which this stand-in cannot do.
-typedef union _XEvent XEvent;
-using SDL_X11EventHook = bool (*)(void* userdata, XEvent* event);
-void SDL_SetX11EventHook(SDL_X11EventHook callback, void* userdata);
-
 SDL_DisplayID SDL_GetDisplayForWindow(SDL_Window* window);
 bool SDL_SetWindowTitle(SDL_Window* window, const char* title);
 const char* SDL_GetWindowTitle(SDL_Window* window);
@@ -213,6 +208,7 @@ bool SDL_GetRenderOutputSize(SDL_Renderer* renderer, int* w, int* h);
 bool SDL_SetRenderLogicalPresentation(SDL_Renderer* renderer, int w, int h,
                                       SDL_RendererLogicalPresentation mode);
 bool SDL_GetRenderLogicalPresentationRect(SDL_Renderer* renderer, SDL_FRect* rect);
+bool SDL_SetRenderViewport(SDL_Renderer* renderer, const SDL_Rect* rect);
 bool SDL_SetRenderDrawColor(SDL_Renderer* renderer, Uint8 r, Uint8 g, Uint8 b, Uint8 a);
 bool SDL_SetRenderDrawBlendMode(SDL_Renderer* renderer, SDL_BlendMode mode);
 bool SDL_RenderClear(SDL_Renderer* renderer);

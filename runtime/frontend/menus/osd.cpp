@@ -355,6 +355,7 @@ void host_osd_draw_sdl(SDL_Renderer* renderer) {
     }
     // In pixels of the window: text then stays sharp, however the game's picture is scaled.
     SDL_SetRenderLogicalPresentation(renderer, 0, 0, SDL_LOGICAL_PRESENTATION_DISABLED);
+    SDL_SetRenderViewport(renderer, nullptr);  // SDL 3.2 keeps the old one's place
     OsdOverlay images[OSD_MOST_OVERLAYS];
     const int count = host_osd_overlays(int(picture.w), int(picture.h), images);
     for (int i = 0; i < count; ++i) {
