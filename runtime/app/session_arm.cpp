@@ -135,10 +135,10 @@ void configure_save_states(const LaunchState& launch) {
     const char* bios_name = psx_bios_image.bundled ? "openbios" : "scph1001";
     savestate_configure(state_folder(launch, bios_name).c_str(), bios, launch.game.entry_pc,
                         bios_name, bundled ? bundled->image->image_wordsum : 0);
-    const PsxHostEnhRequests& mods = g_mod_changes.host;
-    psx_rewind_set_enabled(mods.rewind_requested != 0);  // PSX_REWIND goes before it
-    psx_rewind_set_depth(mods.rewind_requested ? mods.rewind_depth : 50);
-    psx_rewind_set_interval(mods.rewind_requested ? mods.rewind_interval : 15);
+    const PsxModRewind rewind = g_mod_changes.rewind.value_or(PsxModRewind());
+    psx_rewind_set_enabled(g_mod_changes.rewind.has_value());  // PSX_REWIND goes before it
+    psx_rewind_set_depth(rewind.depth);
+    psx_rewind_set_interval(rewind.interval);
     psx_rewind_configure(bios, launch.game.entry_pc);
     if (const char* slot = environment_text("PSX_LOAD_SLOT")) {
         stage_state_load(slot);

@@ -218,8 +218,7 @@ std::optional<int> set_up_video(LaunchState& launch) {
     session_host_look();
     psx_host_enh_set_live_applier(host_look_apply_live);
     psx_host_enh_set_resolution_applier(host_resolution_apply_live);
-    const int mod_filter = g_mod_changes.texture_filter;
-    gr_set_texture_filter(mod_filter >= 0 ? mod_filter : g_settings.video.texture_filtering);
+    gr_set_texture_filter(g_settings.video.texture_filtering);
 
     report_precision(arm_precision(launch));
     set_renderer_options();

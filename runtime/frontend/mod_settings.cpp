@@ -50,8 +50,9 @@ void switch_vsync_off() {
 
 void psx_mod_set_texture_filter(uint32_t filter) {
     if (filter <= 2) {
-        g_mod_changes.texture_filter = int(filter);
-        gr_set_texture_filter(int(filter));
+        mod_settings().video.texture_filtering = int(filter);
+        settings_compute();
+        gr_set_texture_filter(g_settings.video.texture_filtering);
     }
 }
 

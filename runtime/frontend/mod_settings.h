@@ -12,7 +12,7 @@ PSX_C_BEGIN
 
 // ---- Picture ----
 
-void psx_mod_set_texture_filter(uint32_t filter);                       // 0 to 2
+void psx_mod_set_texture_filter(uint32_t filter);  // 0 nearest, 1 bilinear, 2 stable
 int psx_mod_set_fixed_display_aspect(uint32_t width, uint32_t height);  // 4:3 or wider, below 100
 int psx_mod_set_adaptive_display_aspect(uint32_t max_width, uint32_t max_height);  // 0:0: no limit
 int psx_mod_set_widescreen_hud_size(uint32_t proportional);

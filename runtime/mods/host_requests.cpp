@@ -1,5 +1,8 @@
 #include "mods/host_requests.h"
 
+#include <algorithm>
+#include <optional>
+
 #include "mods/mod_changes.h"
 #include "mods/plugin_api.h"
 
@@ -11,41 +14,47 @@ struct Appliers {
 };
 Appliers s;
 
-}  // namespace
-
-void psx_host_enh_requests(PsxHostEnhRequests* requests) {
-    if (requests) {
-        *requests = g_mod_changes.host;
-    }
+template <typename Value>
+void want(std::optional<Value>& setting, int value) {
+    setting = value == -1 ? std::nullopt : std::optional<Value>(value);
 }
 
+}  // namespace
+
 void psx_host_enh_request_crt(int screen_kind, int scanlines, int strength) {
-    g_mod_changes.host.crt_requested = 1;
-    g_mod_changes.host.screen_kind = screen_kind;
-    g_mod_changes.host.scanlines = scanlines;
-    g_mod_changes.host.strength = strength;
+    auto& video = g_settings_sources.mods.video;
+    want(video.crt_filter, screen_kind);
+    want(video.scanlines, scanlines);
+    video.scanline_strength.reset();
+    if (scanlines > 0) {
+        video.scanline_strength = std::clamp(strength / 100.0, 0.0, 1.0);
+    }
+    settings_compute();
 }
 
 void psx_host_enh_request_image(int smoothing, int texture_filter, int fmv_filter) {
-    g_mod_changes.host.image_requested = 1;
-    g_mod_changes.host.smoothing = smoothing;
-    g_mod_changes.host.texture_filter = texture_filter;
-    g_mod_changes.host.fmv_filter = fmv_filter;
+    auto& video = g_settings_sources.mods.video;
+    want(video.antialiasing, smoothing);
+    want(video.texture_filtering, texture_filter);
+    want(video.fmv_filter, fmv_filter);
+    settings_compute();
 }
 
 void psx_host_enh_request_audio() {
-    g_mod_changes.host.audio_requested = 1;
+    g_settings_sources.mods.audio.spu_hq = true;
+    settings_compute();
 }
 
 void psx_host_enh_request_rewind(int depth, int interval) {
-    g_mod_changes.host.rewind_requested = 1;
-    g_mod_changes.host.rewind_depth = depth;
-    g_mod_changes.host.rewind_interval = interval;
+    g_mod_changes.rewind = {depth, interval};
 }
 
 void psx_host_enh_request_resolution(int code) {
-    g_mod_changes.host.resolution_requested = 1;
-    g_mod_changes.host.resolution = code;
+    auto& wanted = g_settings_sources.mods.video.internal_resolution;
+    wanted.reset();
+    settings_compute();
+    wanted = code ? code : g_settings.video.internal_resolution;
+    settings_compute();
 }
 
 void psx_host_enh_set_live_applier(void (*apply)()) {

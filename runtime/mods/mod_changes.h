@@ -13,7 +13,6 @@
 #include "core/cpu/pgxp.h"
 #include "input/card_files.h"
 #include "input/psx_keybinds.h"
-#include "mods/host_requests.h"
 #include "mods/texture_banks.h"
 #include "settings/settings.h"
 
@@ -47,15 +46,18 @@ struct PsxModRumble {
     uint64_t frame = 0;        // of the request
 };
 
+// How far players may rewind: states that are kept, and the frames between two.
+struct PsxModRewind {
+    int depth = 50, interval = 15;
+};
+
 struct ModChanges {
     // Picture.
-    int texture_filter = -1;                           // 0 to 2; -1: the player's
     bool adaptive_aspect = false;                      // the display aspect follows the window ...
     TessaruneV4::AspectRatio widest_aspect = {16, 9};  // ... up to this; 0:0: no limit
     std::string bezel_artwork;
     std::optional<bool> auto_ui_proportional;  // parts of the interface; none: as game.toml says
     uint32_t internal_resolution_lines = 0;    // 0: none asked for
-    PsxHostEnhRequests host = {};              // of plugins: look, sound, rewind, resolution
     PgxpModRequest pgxp = {};
     PsxModTextureBankResolver texture_bank_resolver = nullptr;
 
@@ -70,6 +72,8 @@ struct ModChanges {
     uint32_t tile_arena = 0, tile_arena_size = 0;  // a mod's own sprites in guest memory; 0: none
     bool tile_layers_follow = false;               // layers scroll with others
     bool tile_refills = false;                     // the whole ring is filled once a frame
+
+    std::optional<PsxModRewind> rewind;
 
     // What the game forbids, for example at its title screen.
     bool rewind_blocked = false;

@@ -17,10 +17,7 @@ namespace {
 constexpr int LARGEST_SCALE = gr_largest_scale(RENDERER_OPENGL);
 constexpr int USUAL_REFERENCE_LINES = 240;
 
-// As the game's configuration gives them; the session starts from these.
-struct Configured {
-    int code = RESOLUTION_NOT_GIVEN, scale = 1;
-} configured;
+int configured_scale = 1;  // where nothing says how fine pictures are
 
 int display_lines(SDL_Window* window) {
     SDL_DisplayID display = window ? SDL_GetDisplayForWindow(window) : 0;
@@ -79,22 +76,15 @@ int requested_internal_resolution() {
     return code ? code : g_host_output.internal_resolution;
 }
 
-int configured_internal_resolution() {
-    return configured.code;
-}
-
 void session_internal_resolution() {
-    configured = {g_settings.video.internal_resolution, g_settings.video.supersampling};
-    g_host_output.internal_scale = configured.scale;
-    PsxHostEnhRequests mods;
-    psx_host_enh_requests(&mods);
+    configured_scale = g_settings.video.supersampling;
+    g_host_output.internal_scale = configured_scale;
     // A finer picture is something that players choose, in their file or as a mod.
-    const int own = g_settings_sources.player.video.internal_resolution.value_or(RESOLUTION_NATIVE);
-    g_host_output.internal_resolution = !mods.resolution_requested ? own
-                                        : mods.resolution          ? mods.resolution
-                                                                   : configured.code;
-    if (mods.resolution_requested && mods.resolution) {
-        const char* label = psx_ir_label_for(mods.resolution);
+    const auto& by_mod = g_settings_sources.mods.video.internal_resolution;
+    g_host_output.internal_resolution = by_mod.value_or(
+        g_settings_sources.player.video.internal_resolution.value_or(RESOLUTION_NATIVE));
+    if (by_mod.value_or(RESOLUTION_NOT_GIVEN) != RESOLUTION_NOT_GIVEN) {
+        const char* label = psx_ir_label_for(*by_mod);
         std::printf("tessarune: host enhancements: Internal Resolution %s\n", label ? label : "?");
     }
 }
@@ -102,7 +92,7 @@ void session_internal_resolution() {
 void apply_internal_resolution(int lines) {
     const int code = requested_internal_resolution();
     if (code == RESOLUTION_NOT_GIVEN) {
-        g_host_output.internal_scale = configured.scale;
+        g_host_output.internal_scale = configured_scale;
         return;
     }
     g_host_output.internal_scale = psx_resolve_internal_scale_ss_cap(

@@ -12,9 +12,8 @@ PSX_C_BEGIN
 // Takes the session's resolution from the settings and what a mod asks for.
 void session_internal_resolution(void);
 
-// What is asked for now, by PSX_INTERNAL_RESOLUTION, a mod or the session, and what game.toml says.
+// What is asked for now, by PSX_INTERNAL_RESOLUTION, a mod or the session.
 int requested_internal_resolution(void);
-int configured_internal_resolution(void);
 
 int internal_reference_lines(void);  // what one step of the scale stands for
 

@@ -18,7 +18,7 @@
 #include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
-#include "mods/host_requests.h"
+#include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_scale_change.h"
@@ -120,30 +120,6 @@ int window_width_by_hand() {
     int width = 0, height = 0;
     SDL_GetWindowSize(window, &width, &height);
     return std::max(std::min(width, height * aspect.width / aspect.height), 640);
-}
-
-// ---- The look ----
-
-// What mods ask for of it; -1 and everything that they leave alone keeps the player's own.
-void apply_look(const PsxHostEnhRequests& mods) {
-    auto& video = g_settings_sources.mods.video;
-    const auto wanted = [](bool requested, int value) {
-        return requested && value != -1 ? std::optional(value) : std::nullopt;
-    };
-    const auto is_on = [&wanted](bool requested, int value) {
-        const auto given = wanted(requested, value);
-        return given ? std::optional(*given != 0) : std::nullopt;
-    };
-    video.crt_filter = wanted(mods.crt_requested, mods.screen_kind);
-    video.scanlines = is_on(mods.crt_requested, mods.scanlines);
-    video.scanline_strength.reset();
-    if (mods.crt_requested && mods.scanlines > 0) {
-        video.scanline_strength = std::clamp(mods.strength / 100.0, 0.0, 1.0);
-    }
-    video.antialiasing = is_on(mods.image_requested, mods.smoothing);
-    video.texture_filtering = wanted(mods.image_requested, mods.texture_filter);
-    video.fmv_filter = wanted(mods.image_requested, mods.fmv_filter);
-    settings_compute();
 }
 
 }  // namespace
@@ -314,32 +290,22 @@ bool psx_video_get_scanlines(float* strength) {
 // --- What plugins ask for -----------------------------------------------------------------------
 
 void session_host_look() {
-    PsxHostEnhRequests mods;
-    psx_host_enh_requests(&mods);
-    apply_look(mods);
-    if (mods.audio_requested) {
-        g_settings_sources.mods.audio.spu_hq = true;
-        settings_compute();
-    }
-    if (mods.crt_requested || mods.image_requested || mods.audio_requested ||
-        mods.rewind_requested) {
-        std::printf(
-            "tessarune: host enhancements:%s%s%s%s\n", mods.crt_requested ? " CRT Filter" : "",
-            mods.image_requested ? " Image Filtering" : "",
-            mods.audio_requested ? " Enhanced Audio" : "", mods.rewind_requested ? " Rewind" : "");
+    const SettingsLayer& mods = g_settings_sources.mods;
+    const auto& video = mods.video;
+    const bool crt = video.crt_filter || video.scanlines, rewind = g_mod_changes.rewind.has_value();
+    const bool image = video.antialiasing || video.texture_filtering || video.fmv_filter;
+    if (crt || image || mods.audio.spu_hq || rewind) {
+        std::printf("tessarune: host enhancements:%s%s%s%s\n", crt ? " CRT Filter" : "",
+                    image ? " Image Filtering" : "", mods.audio.spu_hq ? " Enhanced Audio" : "",
+                    rewind ? " Rewind" : "");
     }
 }
 
 void host_look_apply_live() {
-    PsxHostEnhRequests mods;
-    psx_host_enh_requests(&mods);
-    apply_look(mods);
     const auto& video = g_settings.video;
     gl_renderer_set_scanlines(video.scanlines, float(video.scanline_strength));
     gpu_set_screen_kind(video.crt_filter);
-    if (g_mod_changes.texture_filter < 0) {
-        gr_set_texture_filter(video.texture_filtering);
-    }
+    gr_set_texture_filter(video.texture_filtering);
     gl_renderer_set_fmv_filter(video.fmv_filter);
 }
 
@@ -347,10 +313,6 @@ int host_resolution_apply_live() {
     if (psx_netplay_active() || !psx_video_resolution_is_live()) {
         return 0;
     }
-    PsxHostEnhRequests mods;
-    psx_host_enh_requests(&mods);
-    const int code = !mods.resolution_requested ? int(RESOLUTION_NATIVE)
-                     : mods.resolution          ? mods.resolution
-                                                : configured_internal_resolution();
-    return change_resolution(code, 0);
+    const auto& wanted = g_settings_sources.mods.video.internal_resolution;
+    return change_resolution(wanted.value_or(RESOLUTION_NATIVE), 0);
 }
