@@ -38,7 +38,8 @@ struct {
     bool pauses = true, paused = false;
     uint32_t restart = 0;  // RESTART_... that wait for the menu to close
     char subtitle[96] = "";
-    uint32_t held = 0;  // gamepad buttons
+    uint32_t held = 0;     // gamepad buttons
+    uint32_t unsaved = 0;  // choices that could not be saved, as far as it was said
 
     ImGuiContext* imgui = nullptr;
     float font_scale = 0;
@@ -394,6 +395,9 @@ void draw(void*, int width, int height) {
     const std::lock_guard guard(lock);
     if (!brannic_runtime_ui_is_open(menu.model) || width <= 0 || height <= 0 || !start_drawing()) {
         return;
+    }
+    if (std::exchange(menu.unsaved, psx_video_unsaved_choices()) != menu.unsaved) {
+        brannic_runtime_ui_set_status(menu.model, for_this_run_only("Holds").c_str());
     }
     constexpr float USUAL_WIDTH = 960, USUAL_HEIGHT = 600;
     const float fit = std::min(float(width) / USUAL_WIDTH, float(height) / USUAL_HEIGHT);

@@ -68,7 +68,17 @@ void launcher_model_set_source(LauncherModel& m, int player, int source, int pad
     m.settings.pad_id[player] = gamepad && pad_instance > 0 ? pad_instance + 1 : 0;
     copy_text(m.settings.pad_guid[player], gamepad ? guid : "");
     m.controls.players[size_t(player)].pad_name = !gamepad ? "" : name.empty() ? "Gamepad" : name;
+    m.controls.players[size_t(player)].pad_was_found = false;
     follow_source(m, player);
+}
+
+void launcher_model_delete_gamepad(LauncherModel& m, int player) {
+    launcher_binds_delete_psx_gamepad(m.controls, valid_player(player) + 1);
+    for (int other = 0; other < LAUNCHER_PLAYERS; ++other) {
+        if (m.settings.player_source[other] == LAUNCHER_SOURCE_KEYBOARD) {
+            follow_source(m, other);
+        }
+    }
 }
 
 int launcher_model_pad_instance(const LauncherModel& m, int player) {

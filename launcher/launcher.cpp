@@ -25,6 +25,7 @@ namespace fs = std::filesystem;
 namespace {
 
 std::string s_relaunch_exe;
+BrannicLauncherCSettings s_shown;
 
 // ---- The window's size, in logical units, between runs ----
 
@@ -33,6 +34,7 @@ constexpr int LEAST_SIDE = 200, LARGEST_SIDE = 16384;
 
 struct WindowSize {
     int width = USUAL_WIDTH, height = USUAL_HEIGHT;
+    bool operator==(const WindowSize&) const = default;
 };
 
 bool is_side(int length) {
@@ -106,6 +108,7 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
                                 const BrannicLauncherCGameInfo* game, const char* folder,
                                 const char* disc, char* disc_out, int disc_out_size) {
     s_relaunch_exe.clear();
+    s_shown = settings ? *settings : BrannicLauncherCSettings();
     if (launcher_file_picker_selftest()) {
         return LAUNCHER_NO_WINDOW;
     }
@@ -120,6 +123,7 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
     if (!launcher_platform_open(window, title, size.width, size.height)) {
         return LAUNCHER_NO_WINDOW;
     }
+    const WindowSize opened = {window.logical_width, window.logical_height};
     launcher_platform_set_icon(window, game ? game->window_icon_path : nullptr);
 
     // A launcher over a running game keeps the settings that it was handed.
@@ -132,12 +136,16 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
     come_back_from_match(m);
     m.settings_persisted = launcher_settings_supported(m.game);
     launcher_binds_load(m.controls, m.game.config_path, m.game.keybinds_path);
-    const BrannicLauncherCSettings earlier = m.settings;
+    s_shown = m.settings;
     launcher_boot_timing_mark("bui:model+binds_ready");
 
     launcher_backend_run(window, m, *launcher_theme_by_name(m.game.system_id));
     launcher_model_finish_job(m);
-    write_window_size(size_file, {window.logical_width, window.logical_height});
+    // A small display may have cut the size that the player gave the window.
+    const WindowSize closed = {window.logical_width, window.logical_height};
+    if (closed != opened) {
+        write_window_size(size_file, closed);
+    }
     if (m.outcome == LAUNCHER_OUTCOME_PLAY && !m.resume) {
         launcher_platform_hand_over(window);
     } else {
@@ -149,7 +157,7 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
     }
 
     launcher_model_commit(m, settings);
-    launcher_settings_save(m.settings, earlier, m.game);
+    launcher_settings_save(m.settings, s_shown, m.game);
     if (m.outcome != LAUNCHER_OUTCOME_PLAY && m.outcome != LAUNCHER_OUTCOME_RELAUNCH) {
         return LAUNCHER_CLOSED;
     }
@@ -160,6 +168,10 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
         return LAUNCHER_RELAUNCH;
     }
     return LAUNCHER_PLAY;
+}
+
+void brannic_launcher_shown_settings(BrannicLauncherCSettings* settings) {
+    *settings = s_shown;
 }
 
 int brannic_launcher_relaunch_exe(char* path, int size) {

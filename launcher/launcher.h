@@ -22,6 +22,10 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
                                 const BrannicLauncherCGameInfo* game, const char* folder,
                                 const char* disc, char* disc_out, int disc_out_size);
 
+// The settings as that window first showed them, with what it made fit its own lists: where the
+// returned ones differ, the player changed them.
+void brannic_launcher_shown_settings(BrannicLauncherCSettings* settings);
+
 // The executable that LAUNCHER_RELAUNCH speaks of. 0 when there is none.
 int brannic_launcher_relaunch_exe(char* path, int size);
 

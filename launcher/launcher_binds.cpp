@@ -1,5 +1,7 @@
 #include "launcher/launcher_binds.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -33,6 +35,7 @@ constexpr char KEY_MAP[] = "KeyMap", UNBOUND[] = "(unbound)";
 struct State {
     std::string config_path = "config.ini";
     PadProfiles pads;
+    std::array<int32_t, LAUNCHER_PLAYERS> deadzones = {};  // before the player changed them
 } s;
 
 bool is_player(int player) {
@@ -67,12 +70,14 @@ bool has_gamepad(const LauncherControls& controls, int player) {
     return is_player(player) && *choice_of(controls, player).guid;
 }
 
+// For a player who takes any gamepad.
 void choose(LauncherControls& controls, int player, std::string_view guid, uint32_t instance,
             std::string_view name) {
     const Choice choice = choice_of(controls, player);
     std::snprintf(choice.guid, sizeof choice.guid, "%.*s", int(guid.size()), guid.data());
     choice.id = guid.empty() || !instance ? 0 : int32_t(instance) + 1;
     controls.players[size_t(player - 1)].pad_name = name;
+    controls.players[size_t(player - 1)].pad_was_found = true;
 }
 
 // By one of the players before `end`, except `player`.
@@ -145,6 +150,22 @@ void show_hotkeys(LauncherControls& controls) {
     });
 }
 
+void tell(LauncherControls& controls, bool saved, const char* file) {
+    controls.unsaved =
+        saved ? ""
+              : fmt::format("This could not be saved: {} cannot be written. The disk may be full.",
+                            file);
+}
+
+void save_keys(LauncherControls& controls, int player) {
+    tell(controls, psx_keybinds_save(), "keybinds.ini");
+    show_player(controls, player);
+}
+
+void tell_of_pads(LauncherControls& controls) {
+    tell(controls, s.pads.is_saved(), "input.ini");
+}
+
 void name_pads(LauncherControls& controls) {
     for (int player = 1; player <= LAUNCHER_PLAYERS; ++player) {
         std::string& name = controls.players[size_t(player - 1)].pad_name;
@@ -165,13 +186,8 @@ void launcher_binds_load(LauncherControls& controls, const char* config_path,
     s.config_path = config_path && *config_path ? config_path : "config.ini";
     const std::filesystem::path keys = keybinds_path ? keybinds_path : "";
     psx_keybinds_init(keys.c_str());
-    if (!psx_keybinds_file_is_current()) {
-        for (int player = 1; player <= KEYBIND_PLAYERS; ++player) {
-            psx_keybinds_reset_player(player);
-        }
-        psx_keybinds_save();
-    }
     s.pads.load(keys.parent_path() / "input.ini");
+    std::copy_n(controls.settings->deadzone_pct, s.deadzones.size(), s.deadzones.begin());
     name_pads(controls);
     launcher_binds_refresh(controls);
     show_hotkeys(controls);
@@ -199,8 +215,7 @@ void launcher_binds_set_button_slot(LauncherControls& controls, int player, int 
 
 void launcher_binds_save_psx_keyboard(LauncherControls& controls, int player) {
     if (is_player(player)) {
-        psx_keybinds_save();
-        show_player(controls, player);
+        save_keys(controls, player);
     }
 }
 
@@ -210,11 +225,12 @@ void launcher_binds_reset_player(LauncherControls& controls, int player) {
     }
     if (has_gamepad(controls, player)) {
         s.pads.reset_buttons(choice_of(controls, player).guid);
+        tell_of_pads(controls);
+        show_player(controls, player);
     } else {
         psx_keybinds_reset_player(player);
-        psx_keybinds_save();
+        save_keys(controls, player);
     }
-    show_player(controls, player);
 }
 
 // ---- Gamepads ----
@@ -225,6 +241,7 @@ void launcher_binds_set_pad_button(LauncherControls& controls, int player, int r
         const char* guid = choice_of(controls, player).guid;
         s.pads.remember(guid, controls.players[size_t(player - 1)].pad_name);
         s.pads.bind(guid, ROWS[row], source ? source_name(*source) : "");
+        tell_of_pads(controls);
         show_player(controls, player);
     }
 }
@@ -239,6 +256,7 @@ void launcher_binds_apply_psx_pad_profile(LauncherControls& controls, int player
         controls.players[size_t(player - 1)].pad_name = known->name;
     }
     choice.deadzone = known ? known->deadzone : PadProfile().deadzone;
+    s.deadzones[size_t(player - 1)] = choice.deadzone;
     show_player(controls, player);
 }
 
@@ -250,6 +268,7 @@ void launcher_binds_save_psx_gamepad(LauncherControls& controls, int player) {
     std::string& name = controls.players[size_t(player - 1)].pad_name;
     name = name_or(name, choice.guid);
     s.pads.keep(choice.guid, name, launcher_binds_psx_name_is_custom(choice.guid), choice.deadzone);
+    tell_of_pads(controls);
     show_player(controls, player);
 }
 
@@ -258,6 +277,7 @@ void launcher_binds_rename_psx_gamepad(LauncherControls& controls, int player,
     if (has_gamepad(controls, player) && !trimmed(name).empty()) {
         const char* guid = choice_of(controls, player).guid;
         s.pads.rename(guid, name);
+        tell_of_pads(controls);
         controls.players[size_t(player - 1)].pad_name = stored_name(guid);
     }
 }
@@ -268,6 +288,7 @@ void launcher_binds_delete_psx_gamepad(LauncherControls& controls, int player) {
     }
     const std::string guid = choice_of(controls, player).guid;
     s.pads.forget(guid);
+    tell_of_pads(controls);
     for (int other = 1; other <= LAUNCHER_PLAYERS; ++other) {
         if (wants_gamepad(controls, other) &&
             equal_ignoring_case(choice_of(controls, other).guid, guid)) {
@@ -338,7 +359,10 @@ void launcher_binds_prepare_psx_launch(LauncherControls& controls,
         name = own_name                           ? name_or(stored_name(choice.guid), choice.guid)
                : pad && pad_name_tells(pad->name) ? pad->name
                                                   : name_or(name, choice.guid);
-        s.pads.keep(choice.guid, name, own_name, choice.deadzone);
+        const PadProfile* const known = s.pads.find(choice.guid);
+        const bool changed = choice.deadzone != s.deadzones[size_t(player - 1)];
+        s.pads.keep(choice.guid, name, own_name,
+                    known && !changed ? known->deadzone : choice.deadzone);
     }
 }
 
@@ -369,16 +393,19 @@ void launcher_binds_set_hotkey(LauncherControls& controls, int hotkey, uint32_t 
         return;
     }
     const std::string text = host_keymap_text(key, modifiers);
-    launcher_ini_kv_write(s.config_path.c_str(), KEY_MAP, HOTKEYS[hotkey].name, text.c_str());
+    tell(controls,
+         launcher_ini_kv_write(s.config_path.c_str(), KEY_MAP, HOTKEYS[hotkey].name, text.c_str()),
+         "config.ini");
     controls.hotkeys[size_t(hotkey)] = text == "None" ? UNBOUND : text;
 }
 
-void launcher_ini_kv_write(const char* path, const char* section, const char* key,
+bool launcher_ini_kv_write(const char* path, const char* section, const char* key,
                            const char* value) {
     IniDocument file(IniComments::LINES);
-    if (file.load(path) != IniDocument::Load::UNREADABLE) {
-        file.uncomment(section, key);
-        file.set(section, key, value);
-        file.save(path);
+    if (file.load(path) == IniDocument::Load::UNREADABLE) {
+        return false;
     }
+    file.uncomment(section, key);
+    file.set(section, key, value);
+    return file.save(path);
 }

@@ -1,6 +1,7 @@
 // The bindings as the launcher's controller page shows and changes them: keys, gamepad buttons and
-// hotkeys. Every change is in its file when the function returns, and the game reads the files when
-// it starts. Players count from 1; rows are in the page's order. Main thread.
+// hotkeys. Every change is in its file when the function returns, or `unsaved` says why not; the
+// game reads the files when it starts. Players count from 1; rows are in the page's order. Main
+// thread.
 #pragma once
 
 #include <array>
@@ -22,13 +23,15 @@ struct LauncherControls {
     struct Player {
         std::string pad_name;
         std::array<std::string, GAMEPAD_ROWS> keys, second_keys, pad_buttons;
-        bool has_own_keys = false;  // with which a player without a gamepad plays, too
+        bool has_own_keys = false;   // with which a player without a gamepad plays, too
+        bool pad_was_found = false;  // for a player who takes any; he has not chosen it
     };
 
     BrannicLauncherCSettings* settings = nullptr;
     int visible_players = 2;
     std::array<Player, LAUNCHER_PLAYERS> players;
     std::array<std::string, LAUNCHER_HOTKEYS> hotkeys;
+    std::string unsaved;  // for the player, after a change that could not be kept
 };
 
 // A gamepad that is plugged in.
@@ -64,6 +67,7 @@ void launcher_binds_apply_psx_pad_profile(LauncherControls& controls, int player
 void launcher_binds_save_psx_gamepad(LauncherControls& controls, int player);
 void launcher_binds_rename_psx_gamepad(LauncherControls& controls, int player,
                                        std::string_view name);
+// Forgets the player's gamepad. Who had it takes the keyboard.
 void launcher_binds_delete_psx_gamepad(LauncherControls& controls, int player);
 
 // Gives players who want a gamepad one that nobody has, and follows plugging and unplugging.
@@ -85,6 +89,7 @@ bool launcher_binds_psx_name_is_custom(std::string_view guid);
 void launcher_binds_set_hotkey(LauncherControls& controls, int hotkey, uint32_t key,
                                uint16_t modifiers);
 
-// Replaces one value of an INI file where it stands, also where it was commented out.
-void launcher_ini_kv_write(const char* path, const char* section, const char* key,
+// Replaces one value of an INI file where it stands, also where it was commented out. False when
+// the file cannot be written.
+bool launcher_ini_kv_write(const char* path, const char* section, const char* key,
                            const char* value);

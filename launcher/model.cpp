@@ -364,6 +364,11 @@ void launcher_model_init(LauncherModel& m, const BrannicLauncherCSettings* setti
 void launcher_model_commit(LauncherModel& m, BrannicLauncherCSettings* out) {
     if (out) {
         *out = m.settings;
+        for (size_t player = 0; player < m.controls.players.size(); ++player) {
+            if (m.controls.players[player].pad_was_found) {
+                out->pad_guid[player][0] = '\0';  // the next run looks for one again
+            }
+        }
     }
     // Start-up remembers discs itself. A cartridge is remembered when it is known to be right.
     if (m.game.setup_mode || m.game.disc_count >= 2 || m.profile->disc_system ||

@@ -38,8 +38,7 @@ const PadLayout SNES_PAD_LAYOUT = {{{"up", "dpup"},
                                    0,
                                    10,
                                    11,
-                                   [] { return new_file(SNES_PAD_LAYOUT, ""); },
-                                   false};
+                                   [] { return new_file(SNES_PAD_LAYOUT, ""); }};
 
 const PadLayout N64_PAD_LAYOUT = {
     {{"a", "a"},
@@ -63,8 +62,7 @@ const PadLayout N64_PAD_LAYOUT = {
     4,
     15,
     11,
-    [] { return new_file(N64_PAD_LAYOUT, "; Keys of the keyboard are not in this file.\n"); },
-    false};
+    [] { return new_file(N64_PAD_LAYOUT, "; Keys of the keyboard are not in this file.\n"); }};
 
 int snes_row_of_page(int row) {
     constexpr int ROWS[] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4};

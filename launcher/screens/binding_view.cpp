@@ -23,9 +23,13 @@ constexpr const char* UNBOUND = "(unbound)";
 
 struct BindingView {
     std::string new_name;  // of the gamepad that is being renamed
-    bool renaming = false;
+    bool renaming = false, deleting = false;
     double pad_saved_until = 0, keys_saved_until = 0;
 } view;
+
+double notice_end(const LauncherModel& m) {
+    return m.controls.unsaved.empty() ? ui_input_seconds() + NOTICE_SECONDS : 0;
+}
 
 bool has_gamepad(const LauncherModel& m) {
     return m.settings.player_source[m.player] == LAUNCHER_SOURCE_GAMEPAD &&
@@ -132,6 +136,24 @@ void draw_rename_dialog(LauncherModel& m) {
     });
 }
 
+void draw_delete_dialog(LauncherModel& m) {
+    dialog("Delete Gamepad", view.deleting, 420, [&] {
+        section_title("Delete Gamepad?");
+        text_wrapped(g_th->text,
+                     fmt::format("The name and the buttons that you gave {} will be forgotten.",
+                                 m.controls.players[static_cast<size_t>(m.player)].pad_name));
+        gap(6);
+        const bool agreed = button("Delete", {120, 0}, Look::DANGER);
+        ImGui::SameLine();
+        if (button("Cancel", {120, 0}) || dialog_cancelled()) {
+            view.deleting = false;
+        } else if (agreed) {
+            launcher_model_delete_gamepad(m, m.player);
+            view.deleting = false;
+        }
+    });
+}
+
 void draw_source(LauncherModel& m) {
     constexpr float LIST = 240, RENAME = 170, DELETE = 160;
     eyebrow_tracked(fmt::format("CONTROLLER - PLAYER {}", m.player + 1));
@@ -153,11 +175,12 @@ void draw_source(LauncherModel& m) {
     tooltip(gamepad ? "" : "Choose a gamepad as the input source first.");
     ImGui::SameLine(0, g_th->space_sm);
     if (button("Delete Gamepad", {DELETE, 0}, Look::NORMAL, gamepad)) {
-        launcher_binds_delete_psx_gamepad(m.controls, m.player + 1);
+        view.deleting = true;
     }
     tooltip(gamepad ? "Forget this gamepad's name and buttons."
                     : "Choose a gamepad as the input source first.");
     draw_rename_dialog(m);
+    draw_delete_dialog(m);
 
     ImGui::AlignTextToFramePadding();
     text(g_th->text_dim, "Deadzone");
@@ -414,7 +437,7 @@ void draw_gamepad_bindings(LauncherModel& m) {
     }
     if (draw_binding_buttons(m, view.pad_saved_until)) {
         launcher_binds_save_psx_gamepad(m.controls, m.player + 1);
-        view.pad_saved_until = ui_input_seconds() + NOTICE_SECONDS;
+        view.pad_saved_until = notice_end(m);
     }
 }
 
@@ -432,7 +455,7 @@ void draw_keyboard_bindings(LauncherModel& m) {
     }
     if (draw_binding_buttons(m, view.keys_saved_until)) {
         launcher_binds_save_psx_keyboard(m.controls, m.player + 1);
-        view.keys_saved_until = ui_input_seconds() + NOTICE_SECONDS;
+        view.keys_saved_until = notice_end(m);
     }
 }
 

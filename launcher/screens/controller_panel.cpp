@@ -216,12 +216,20 @@ void draw_source_selectables(LauncherModel& m, int player) {
     } else if (choice("Keyboard", keyboard)) {
         choose_plain_source(m, player, LAUNCHER_SOURCE_KEYBOARD);
     }
+    const LauncherControls::Player& controls = m.controls.players[static_cast<size_t>(player)];
+    const bool any = current == LAUNCHER_SOURCE_GAMEPAD &&
+                     (!*m.settings.pad_guid[player] || controls.pad_was_found);
+    if (has_binding_files(m) &&
+        choice(controls.has_own_keys ? "Any gamepad, else the keyboard" : "Any gamepad", any)) {
+        choose_plain_source(m, player, LAUNCHER_SOURCE_GAMEPAD);
+    }
     const std::vector<Source> sources = gamepad_sources(m, player);
     for (const Source& source : sources) {
         const std::string label = pad_label(source.label);
         ImGui::PushID(source.guid.c_str());
         if (choice(source.connected ? label : label + " (disconnected)",
-                   current == LAUNCHER_SOURCE_GAMEPAD && source.guid == m.settings.pad_guid[player],
+                   current == LAUNCHER_SOURCE_GAMEPAD && !any &&
+                       source.guid == m.settings.pad_guid[player],
                    !taken_by_another(m, player, source.guid))) {
             launcher_model_set_source(m, player, LAUNCHER_SOURCE_GAMEPAD,
                                       static_cast<int>(source.instance), label, source.guid);

@@ -413,6 +413,9 @@ void draw_ui(LauncherModel& m, bool closing) {
                      ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse);
     ImGui::PopStyleVar(3);
     draw_header(m);
+    if (!m.controls.unsaved.empty()) {
+        text_wrapped(g_th->warn, m.controls.unsaved);
+    }
 
     const float height = std::max(ImGui::GetContentRegionAvail().y - FOOTER_HEIGHT, 80.0f);
     ImGui::PushStyleColor(ImGuiCol_ChildBg, ImVec4(0, 0, 0, 0));

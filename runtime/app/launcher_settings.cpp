@@ -25,32 +25,34 @@ int shown_window_width() {
     return width;
 }
 
+template <size_t Size>
+bool same_text(const char (&a)[Size], const char (&b)[Size]) {
+    return std::string_view(a) == b;
+}
+
 int aspect_choice(const AspectRatio& aspect) {
     return aspect.width * 9 == aspect.height * 21   ? 2
            : aspect.width * 9 == aspect.height * 16 ? 1
                                                     : 0;
 }
 
-void take_player(const BrannicLauncherCSettings& chosen, size_t player, LaunchState& launch,
-                 SettingsLayer& settings) {
+void take_player(const BrannicLauncherCSettings& chosen, const BrannicLauncherCSettings& shown,
+                 size_t player, SettingsLayer& settings) {
     auto own = player_settings(settings, player);
-    const std::string& in_force = player_settings(g_settings, player).device;
-    launch.chosen_gamepad[player] = 0;
-    switch (chosen.player_source[player]) {
-        case LAUNCHER_SOURCE_NONE:
-            own.device = "none";
-            break;
-        case LAUNCHER_SOURCE_KEYBOARD:
-            own.device = "keyboard";
-            break;
-        default:
-            launch.chosen_gamepad[player] = chosen.pad_id[player];
-            own.device = chosen.pad_guid[player][0]                     ? chosen.pad_guid[player]
-                         : input_device(in_force).kind == INPUT_GAMEPAD ? in_force
-                                                                        : "gamepad";
+    const int32_t source = chosen.player_source[player];
+    const std::string_view guid = chosen.pad_guid[player];
+    if (source != shown.player_source[player] || guid != shown.pad_guid[player]) {
+        own.device = source == LAUNCHER_SOURCE_NONE       ? "none"
+                     : source == LAUNCHER_SOURCE_KEYBOARD ? "keyboard"
+                     : guid.empty()                       ? "gamepad"
+                                                          : std::string(guid);
     }
-    own.mode = chosen.pad_mode[player];
-    own.deadzone = chosen.deadzone_pct[player] * STICK_FULL / 100;
+    if (chosen.pad_mode[player] != shown.pad_mode[player]) {
+        own.mode = chosen.pad_mode[player];
+    }
+    if (chosen.deadzone_pct[player] != shown.deadzone_pct[player]) {
+        own.deadzone = chosen.deadzone_pct[player] * STICK_FULL / 100;
+    }
 }
 
 }  // namespace
@@ -117,52 +119,69 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
     return record;
 }
 
-void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState& launch,
+void take_launcher_settings(const BrannicLauncherCSettings& chosen,
+                            const BrannicLauncherCSettings& shown, const LaunchState& launch,
                             SettingsLayer& settings) {
-    TessaruneV4::take_choices(chosen, g_settings, settings);
+    TessaruneV4::take_choices(chosen, shown, settings);
     auto& video = settings.video;
-    video.aspect_ratio = chosen.aspect == 2   ? AspectRatio{21, 9}
-                         : chosen.aspect == 1 ? AspectRatio{16, 9}
-                                              : AspectRatio{4, 3};
-    if (chosen.window_width != shown_window_width()) {
+    if (chosen.aspect != shown.aspect) {
+        video.aspect_ratio = chosen.aspect == 2   ? AspectRatio{21, 9}
+                             : chosen.aspect == 1 ? AspectRatio{16, 9}
+                                                  : AspectRatio{4, 3};
+    }
+    if (chosen.window_width != shown.window_width) {
         video.window_width = chosen.window_width;
     }
 
     for (size_t player = 0; player < launch.chosen_gamepad.size(); ++player) {
-        take_player(chosen, player, launch, settings);
+        take_player(chosen, shown, player, settings);
     }
-    settings.controller.deadzone = settings.controller.p1_deadzone;
-    settings.controller.multitap = chosen.multitap != 0;
-    settings.controller.multitap_analog = chosen.multitap && chosen.multitap_analog;
+    if (chosen.multitap != shown.multitap) {
+        settings.controller.multitap = chosen.multitap != 0;
+    }
+    if (chosen.multitap_analog != shown.multitap_analog) {
+        settings.controller.multitap_analog = chosen.multitap && chosen.multitap_analog;
+    }
 
     for (size_t i = 0; i < std::size(HOST_SHORTCUTS); ++i) {
         const HostShortcut& shortcut = HOST_SHORTCUTS[i];
-        settings.hotkeys.*shortcut.chosen =
-            TessaruneV4::valid_shortcut_code(chosen.assist_pads[i], shortcut.usual());
+        if (chosen.assist_pads[i] != shown.assist_pads[i]) {
+            settings.hotkeys.*shortcut.chosen =
+                TessaruneV4::valid_shortcut_code(chosen.assist_pads[i], shortcut.usual());
+        }
     }
 
-    settings.netplay.player_name = chosen.player_name;
+    if (!same_text(chosen.player_name, shown.player_name)) {
+        settings.netplay.player_name = chosen.player_name;
+    }
     const auto& languages = launch.config.localization.languages;
-    if (chosen.language >= 0 && chosen.language < std::ssize(languages)) {
+    if (chosen.language != shown.language && chosen.language >= 0 &&
+        chosen.language < std::ssize(languages)) {
         settings.localization.language = languages[size_t(chosen.language)].code;
     }
 
-    settings.bios.path.reset();
-    if (chosen.bios_path[0]) {
-        const fs::path image = resolve_bios_path(chosen.bios_path, launch.program());
-        std::error_code error;
-        const fs::path canonical = fs::canonical(image, error);
-        settings.bios.path = error ? std::string(chosen.bios_path) : canonical.string();
-    }
-    settings.memcard.enable1 = chosen.memcard_enabled[0] > 0;
-    settings.memcard.enable2 = chosen.memcard_enabled[1] > 0;
-    std::optional<std::string>* const cards[] = {&settings.memcard.card1, &settings.memcard.card2};
-    for (size_t slot = 0; slot < std::size(cards); ++slot) {
-        if (chosen.memcard_path[slot][0]) {
-            *cards[slot] = chosen.memcard_path[slot];
+    if (!same_text(chosen.bios_path, shown.bios_path)) {
+        settings.bios.path.reset();
+        if (chosen.bios_path[0]) {
+            const fs::path image = resolve_bios_path(chosen.bios_path, launch.program());
+            std::error_code error;
+            const fs::path canonical = fs::canonical(image, error);
+            settings.bios.path = error ? std::string(chosen.bios_path) : canonical.string();
         }
     }
-    if (launch.game.discs.size() > 1 && chosen.selected_disc > 0) {
+    auto& cards = settings.memcard;
+    std::optional<std::string>* const files[] = {&cards.card1, &cards.card2};
+    std::optional<bool>* const enabled[] = {&cards.enable1, &cards.enable2};
+    for (size_t slot = 0; slot < std::size(files); ++slot) {
+        if (!same_text(chosen.memcard_path[slot], shown.memcard_path[slot])) {
+            *files[slot] = chosen.memcard_path[slot];
+        }
+        if ((chosen.memcard_enabled[slot] > 0) != (shown.memcard_enabled[slot] > 0)) {
+            *enabled[slot] = chosen.memcard_enabled[slot] > 0;
+        }
+    }
+    if (launch.game.discs.size() > 1 && chosen.selected_disc > 0 &&
+        chosen.selected_disc != shown.selected_disc) {
         settings.disc.selected = chosen.selected_disc;
     }
 }

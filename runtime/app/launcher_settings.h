@@ -12,6 +12,8 @@ void offer_settings(BrannicLauncherCGameInfo& record);
 BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
                                                const TessaruneV4::SettingsLayer& kept);
 
-// Puts what the player decided into `settings`, to be saved, and at once into volume and gamepads.
-void take_launcher_settings(const BrannicLauncherCSettings& chosen, LaunchState& launch,
+// Puts what the player changed since `shown` into `settings`; what he left alone stays as it is
+// there.
+void take_launcher_settings(const BrannicLauncherCSettings& chosen,
+                            const BrannicLauncherCSettings& shown, const LaunchState& launch,
                             TessaruneV4::SettingsLayer& settings);

@@ -1,7 +1,7 @@
 // The launcher: what it is told about the game, its window, and what becomes of its answer.
 #include <SDL3/SDL.h>
+#include <fmt/format.h>
 
-#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <tuple>
@@ -11,6 +11,7 @@
 #include "app/host_shortcuts.h"
 #include "app/launcher_checks.h"
 #include "app/launcher_settings.h"
+#include "app/notices.h"
 #include "app/regional_launch.h"
 #include "app/stages.h"
 #include "cdrom/disc_identity.h"
@@ -30,7 +31,7 @@
 
 namespace fs = std::filesystem;
 
-using TessaruneV4::UserSettings;
+using TessaruneV4::SettingsLayer;
 
 namespace {
 
@@ -197,8 +198,9 @@ std::string find_players_bios(const LaunchState& launch, bool selectable) {
         image = read_cached_path(launch.program(), BIOS_SIDE_FILE).string();
     }
     if (!image.empty()) {
+        // Also when it isn't there now: its drive may come back.
         const fs::path found = resolve_bios_path(image, launch.program());
-        return path_exists(found) ? found.string() : "";
+        return path_exists(found) ? found.string() : image;
     }
     if (!selectable || path_exists(sidecar_cfg_path(launch.program(), BIOS_SIDE_FILE))) {
         return "";
@@ -221,12 +223,12 @@ void find_players_disc(LaunchState& launch) {
     }
 }
 
-// Clears what cannot be played with. False when the player must choose anew.
+// Whether there is what a game needs. A BIOS that the player chose and that cannot be used now
+// stays chosen: the launcher shows it, and offers to prepare it.
 bool check_setup(LaunchState& launch) {
     BrannicLauncherCBiosVerify bios = {};
     yx_bios_verify(launch.bios.c_str(), &bios);
     if (!bios.usable) {
-        launch.bios.clear();
         yx_bios_verify("", &bios);
     }
     BrannicLauncherCDiscVerify disc = {};
@@ -246,62 +248,85 @@ bool launcher_wanted(const LaunchState& launch) {
 }
 
 // The launcher shows the cards that the game will use, also where the player has chosen none.
-class UsualCards {
-  public:
-    UsualCards(const LaunchState& launch, BrannicLauncherCSettings& settings) {
-        for (int slot = 0; slot < int(paths_.size()); ++slot) {
-            if (!settings.memcard_path[slot][0]) {
-                paths_[size_t(slot)] = memcard_usual_path(launch.cards.folder.string(), slot);
-                copy_text(settings.memcard_path[slot], paths_[size_t(slot)]);
-            }
+void show_usual_cards(const LaunchState& launch, BrannicLauncherCSettings& settings) {
+    for (int slot = 0; slot < int(std::size(settings.memcard_path)); ++slot) {
+        if (!settings.memcard_path[slot][0]) {
+            copy_text(settings.memcard_path[slot],
+                      memcard_usual_path(launch.cards.folder.string(), slot));
         }
     }
-    // What is still as it was shown is no choice.
-    void forget(BrannicLauncherCSettings& settings) const {
-        for (size_t slot = 0; slot < paths_.size(); ++slot) {
-            if (paths_[slot] == settings.memcard_path[slot]) {
-                settings.memcard_path[slot][0] = '\0';
-            }
+}
+
+// What the player did in the launcher: the difference between what it showed and what it returned.
+struct Choices {
+    const LaunchState& launch;
+    BrannicLauncherCSettings shown;
+    const fs::path shown_disc;
+    BrannicLauncherCSettings now = shown;
+    char disc[1024] = "";
+
+    // For the settings' file, and for those in force.
+    void apply(SettingsLayer& settings) const {
+        take_launcher_settings(now, shown, launch, settings);
+        const fs::path chosen = normalize_disc_path_for_launch(disc);
+        const bool names_another =
+            settings.disc.path &&
+            resolve_persisted_disc_path(*settings.disc.path, launch.folder()) != chosen;
+        if (*disc && (chosen != shown_disc || names_another)) {
+            settings.disc.path = chosen.string();
         }
     }
 
-  private:
-    std::array<std::string, 2> paths_;  // empty: the player's own choice
+    // The files outlive the run. Tells the player when they don't.
+    void keep() const {
+        std::string why;
+        bool kept = TessaruneV4::change_user_settings(
+            launch.settings_path, [this](SettingsLayer& settings) { apply(settings); }, &why);
+        const auto keep_path = [&](const char* name, const fs::path& path, bool chosen) {
+            if (!write_cached_path(launch.program(), name, path) && chosen) {
+                kept = false;
+                why = why.empty() ? fmt::format("{} cannot be written", name) : why;
+            }
+        };
+        if (std::string_view(now.bios_path) != shown.bios_path) {
+            keep_path(BIOS_SIDE_FILE, resolve_bios_path(now.bios_path, launch.program()), true);
+        }
+        if (*disc) {
+            const fs::path last = normalize_disc_path_for_launch(disc);
+            keep_path(DISC_SIDE_FILE, last, last != shown_disc);
+        }
+        // Without a multitap the choice says nothing, and the game's file stays as it came.
+        if (now.multitap && now.multitap_analog != shown.multitap_analog &&
+            !launch.game_config_path.empty() &&
+            !TessaruneV4::upsert_game_toml_controller_bool(
+                launch.game_config_path, "multitap_analog", now.multitap_analog != 0)) {
+            kept = false;
+            why = launch.game_config_path.string() + " cannot be written";
+        }
+        if (!kept) {
+            show_notice(Notice::WARNING, "Settings Not Saved",
+                        "What you changed in the launcher holds for this run only.\n\n" + why);
+        }
+    }
+
+    // Over the command line, too.
+    void prefer_to_options(LaunchState& run) const {
+        if (*disc) {
+            run.options.disc.clear();
+        }
+        auto& named = g_settings_sources.command_line.memcard;
+        std::optional<std::string>* const cards[] = {&named.card1, &named.card2};
+        for (size_t slot = 0; slot < std::size(cards); ++slot) {
+            if (std::string_view(now.memcard_path[slot]) != shown.memcard_path[slot]) {
+                cards[slot]->reset();
+            }
+        }
+        for (size_t player = 0; player < run.chosen_gamepad.size(); ++player) {
+            const bool gamepad = now.player_source[player] == LAUNCHER_SOURCE_GAMEPAD;
+            run.chosen_gamepad[player] = gamepad ? now.pad_id[player] : 0;
+        }
+    }
 };
-
-void save(const UserSettings& settings, const LaunchState& launch) {
-    if (!TessaruneV4::save_user_settings(launch.settings_path, settings)) {
-        std::fprintf(stderr, "tessarune: cannot write %s\n", launch.settings_path.c_str());
-    }
-}
-
-// What the player chose holds for this run and the next ones.
-void adopt_choices(const UserSettings& settings, LaunchState& launch) {
-    const fs::path bios = settings.bios.path.value_or("");
-    launch.bios = bios.string();
-    write_cached_path(launch.program(), BIOS_SIDE_FILE, bios);
-    if (settings.disc.path) {
-        write_cached_path(launch.program(), DISC_SIDE_FILE, *settings.disc.path);
-    }
-    put_settings_in_force(settings, launch);
-    // Without a multitap the choice says nothing, and the game's file stays as it came.
-    if (settings.controller.multitap.value_or(false) && !launch.game_config_path.empty()) {
-        TessaruneV4::upsert_game_toml_controller_bool(
-            launch.game_config_path, "multitap_analog",
-            settings.controller.multitap_analog.value_or(false));
-    }
-    save(settings, launch);
-}
-
-void prefer_chosen_cards(const BrannicLauncherCSettings& chosen) {
-    auto& named = g_settings_sources.command_line.memcard;
-    if (chosen.memcard_path[0][0]) {
-        named.card1.reset();
-    }
-    if (chosen.memcard_path[1][0]) {
-        named.card2.reset();
-    }
-}
 
 }  // namespace
 
@@ -342,47 +367,42 @@ std::optional<int> run_launcher(LaunchState& launch) {
     GameInfo game(launch);
     launch.bios = find_players_bios(launch, game.record().bios_selectable);
     game.record().force_setup |= !check_setup(launch);
-    UserSettings settings = TessaruneV4::load_user_settings(launch.settings_path);
-    BrannicLauncherCSettings chosen = settings_for_launcher(launch, settings);
-    const UsualCards usual_cards(launch, chosen);
+    BrannicLauncherCSettings shown = settings_for_launcher(launch, g_settings_sources.player);
+    show_usual_cards(launch, shown);
+    Choices choices{launch, shown, launch.disc};
     launcher_boot_timing_mark("host:setup_checks_done");
 
-    char disc[1024] = "", executable[1024] = "";
+    char executable[1024] = "";
     launcher_boot_timing_mark("host:before_run_window");
-    const int result = brannic_launcher_run_window((game.title() + " - Launcher").c_str(), &chosen,
-                                                   &game.record(), launch.folder().c_str(),
-                                                   launch.disc.c_str(), disc, sizeof disc);
+    const int result = brannic_launcher_run_window(
+        (game.title() + " - Launcher").c_str(), &choices.now, &game.record(),
+        launch.folder().c_str(), launch.disc.c_str(), choices.disc, sizeof choices.disc);
     launcher_boot_timing_mark("host:after_run_window");
-    usual_cards.forget(chosen);
-
     if (result == LAUNCHER_PLAY || result == LAUNCHER_CLOSED || result == LAUNCHER_RELAUNCH) {
-        take_launcher_settings(chosen, launch, settings);
-    }
-    if (*disc) {
-        settings.disc.path = normalize_disc_path_for_launch(disc).string();
+        brannic_launcher_shown_settings(&choices.shown);
+        choices.keep();
     }
     switch (result) {
-        case LAUNCHER_PLAY:
-            netplay_take_match(chosen.session_area, launch.game.players, launch.netplay);
-            if (*disc) {  // the player's latest word, also after --disc
-                launch.options.disc.clear();
-            }
-            prefer_chosen_cards(chosen);
-            adopt_choices(settings, launch);
+        case LAUNCHER_PLAY: {
+            netplay_take_match(choices.now.session_area, launch.game.players, launch.netplay);
+            SettingsLayer settings = g_settings_sources.player;
+            choices.apply(settings);
+            launch.bios = choices.now.bios_path;
+            choices.prefer_to_options(launch);
+            put_settings_in_force(settings, launch);
             return std::nullopt;
+        }
         case LAUNCHER_CLOSED:
-            save(settings, launch);
             std::puts("tessarune: launcher closed; exiting.");
             SDL_Quit();
             return EXIT_SUCCESS;
         case LAUNCHER_RELAUNCH:
             std::puts("tessarune: relaunch after generate/rebuild");
-            save(settings, launch);
             std::fflush(nullptr);
             join_overlay_worker(launch);
             autocompile_shutdown();  // the new program starts its own
             brannic_launcher_relaunch_exe(executable, sizeof executable);
-            psx_game_codegen_relaunch_or_exit(disc, executable);
+            psx_game_codegen_relaunch_or_exit(choices.disc, executable);
         case LAUNCHER_QUIT:
             SDL_Quit();
             return EXIT_FAILURE;

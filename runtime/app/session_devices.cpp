@@ -24,6 +24,7 @@
 #include "frontend/matches/session_control.h"
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/osd.h"
+#include "frontend/picture/video_settings.h"
 #include "gpu/gpu_ports.h"
 #include "input/card_files.h"
 #include "input/gamepad_ports.h"
@@ -122,13 +123,20 @@ void disc_changed(void* user, int disc, const char* image) {
     launch.selected_disc = disc;
     launch.session_disc = image;
     launch.disc = image;
-    TessaruneV4::UserSettings settings = TessaruneV4::load_user_settings(launch.settings_path);
-    if (!settings.parse_error) {
-        settings.disc.selected = disc;
-        settings.disc.path = image;
-        TessaruneV4::save_user_settings(launch.settings_path, settings);
+    std::string why;
+    const bool kept = TessaruneV4::change_user_settings(
+        launch.settings_path,
+        [&](TessaruneV4::SettingsLayer& settings) {
+            settings.disc.selected = disc;
+            settings.disc.path = image;
+        },
+        &why);
+    if (!kept) {
+        std::fprintf(stderr, "tessarune: the disc is forgotten at the next start: %s\n",
+                     why.c_str());
     }
-    host_osd_push(fmt::format("Disc {} inserted", disc).c_str(), 2500);
+    const std::string done = fmt::format("Disc {} inserted", disc);
+    host_osd_push(kept ? done.c_str() : for_this_run_only(done).c_str(), kept ? 2500 : 5000);
 }
 
 // The console of the disc's region: its video standard decides the length of every frame.

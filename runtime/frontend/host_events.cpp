@@ -47,6 +47,10 @@ struct Guard {
 
 // ---- What hotkeys do ----
 
+void confirm(const char* choice, bool kept) {
+    host_osd_push(kept ? choice : for_this_run_only(choice).c_str(), kept ? 1500 : 5000);
+}
+
 void toggle_fullscreen(uint32_t) {
     const bool leaves = psx_window_fullscreen_mode() != WINDOWED;
     const int mode = leaves                                                ? WINDOWED
@@ -58,8 +62,8 @@ void toggle_fullscreen(uint32_t) {
     }
     apply_present_cadence();
     log_present_cadence();
-    keep_fullscreen_choice();
-    host_osd_push(leaves ? "Windowed" : "Fullscreen", 1500);
+    const bool kept = keep_fullscreen_choice();
+    confirm(leaves ? "Windowed" : "Fullscreen", kept);
 }
 
 void toggle_scanlines(uint32_t) {
@@ -70,8 +74,8 @@ void toggle_scanlines(uint32_t) {
     float strength = 0;
     const bool on = !psx_video_get_scanlines(&strength);
     psx_video_set_scanlines(on, strength);
-    keep_scanlines_choice(on);
-    host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);
+    const bool kept = keep_scanlines_choice(on);
+    confirm(on ? "Scanlines on" : "Scanlines off", kept);
 }
 
 void toggle_rewind(uint32_t) {

@@ -74,29 +74,31 @@ std::string one_line(std::string_view name) {
     return line;
 }
 
-// Changes only what differs from the file.
+// Without `kept` all rows are new to the file.
 void write_rows(const PadLayout& layout, IniDocument& file, std::string_view section,
-                const PadSources& sources) {
-    std::array<std::string, GAMEPAD_ROWS> old;
-    std::array<bool, GAMEPAD_ROWS> there{};
-    file.each([&](std::string_view in, std::string_view key, std::string_view value) {
-        for (size_t row = 0; row < layout.rows.size(); ++row) {
+                const PadSources& sources, const PadSources* kept) {
+    for (size_t row = 0; row < layout.rows.size(); ++row) {
+        if (kept && (*kept)[row] == sources[row]) {
+            continue;
+        }
+        std::string comment;
+        file.each([&](std::string_view in, std::string_view key, std::string_view old) {
             if (equal_ignoring_case(in, section) &&
                 equal_ignoring_case(key, layout.rows[row].name)) {
-                old[row] = value;
-                there[row] = true;
+                comment = comment_of(old);
             }
-        }
-    });
-    for (size_t row = 0; row < layout.rows.size(); ++row) {
-        if (!there[row] || sources_in(old[row]) != sources[row]) {
-            std::string value = sources[row].empty() ? "none" : sources[row];
-            if (const std::string_view comment = comment_of(old[row]); !comment.empty()) {
-                value.append(" ").append(comment);
-            }
-            file.set(section, layout.rows[row].name, value, layout.key_width);
-        }
+        });
+        std::string value = sources[row].empty() ? "none" : sources[row];
+        value += comment.empty() ? "" : " " + comment;
+        file.set(section, layout.rows[row].name, value, layout.key_width);
     }
+}
+
+const PadProfile* find_in(const std::vector<PadProfile>& profiles, std::string_view guid) {
+    const auto found = std::find_if(profiles.begin(), profiles.end(), [guid](const auto& own) {
+        return equal_ignoring_case(own.guid, guid);
+    });
+    return found == profiles.end() ? nullptr : &*found;
 }
 
 }  // namespace
@@ -108,30 +110,25 @@ const PadLayout PSX_PAD_LAYOUT = {[] {
                                       }
                                       return rows;
                                   }(),
-                                  0,
-                                  10,
-                                  9,
-                                  default_input_file,
-                                  true};
+                                  0, 10, 9, default_input_file};
 
 void PadProfiles::load(const std::filesystem::path& path) {
     path_ = path;
-    common_ = default_sources(layout_);
+    common_ = kept_common_ = default_sources(layout_);
     profiles_.clear();
+    kept_.clear();
     IniDocument file(IniComments::LINES);
     switch (file.load(path)) {
         case IniDocument::Load::MISSING:
-            replace_file(path, layout_.new_file());
+            saved_ = replace_file(path, layout_.new_file());
             return;
         case IniDocument::Load::UNREADABLE:
             return;
         case IniDocument::Load::READ:
             break;
     }
-    bool knows_sticks = !layout_.sticks_are_recent;
     file.each([&](std::string_view section, std::string_view key, std::string_view value) {
         const std::string name = ascii_lower(section);
-        knows_sticks |= key.starts_with("ls_") || key.starts_with("rs_");
         if (name == COMMON) {
             read_row(layout_, common_, key, value);
         } else if (name == NAMES) {
@@ -149,42 +146,53 @@ void PadProfiles::load(const std::filesystem::path& path) {
             }
         }
     });
+    kept_common_ = common_;
+    kept_ = profiles_;
     bool healed = heal_directions(layout_, common_);
     for (PadProfile& own : profiles_) {
         healed |= heal_directions(layout_, own.sources);
     }
-    if (healed || !knows_sticks) {
+    if (healed) {
         save();
     }
 }
 
-void PadProfiles::save(std::string_view forgotten) const {
+void PadProfiles::save(std::string_view forgotten) {
     IniDocument file(IniComments::LINES);
-    if (file.load(path_) == IniDocument::Load::UNREADABLE) {
-        return;
+    const IniDocument::Load before = file.load(path_);
+    if (before == IniDocument::Load::MISSING) {
+        file = IniDocument(IniComments::LINES, layout_.new_file());
+        kept_common_ = default_sources(layout_);
+        kept_.clear();
     }
     if (!forgotten.empty()) {
         file.remove(NAMES, forgotten);
         file.remove_section(std::string(OWN).append(forgotten));
     }
-    write_rows(layout_, file, COMMON, common_);
+    write_rows(layout_, file, COMMON, common_, &kept_common_);
     for (const PadProfile& own : profiles_) {
         const std::string section = std::string(OWN).append(own.guid);
-        if (!own.name.empty()) {
+        const PadProfile* const kept = find_in(kept_, own.guid);
+        if (!own.name.empty() && (!kept || own.name != kept->name)) {
             file.set(NAMES, own.guid, own.name);
         }
-        file.set(section, "deadzone", std::to_string(own.deadzone), layout_.key_width);
-        file.set(section, "name_custom", own.named_by_player ? "1" : "0", layout_.key_width);
-        write_rows(layout_, file, section, own.sources);
+        if (!kept || own.deadzone != kept->deadzone) {
+            file.set(section, "deadzone", std::to_string(own.deadzone), layout_.key_width);
+        }
+        if (!kept || own.named_by_player != kept->named_by_player) {
+            file.set(section, "name_custom", own.named_by_player ? "1" : "0", layout_.key_width);
+        }
+        write_rows(layout_, file, section, own.sources, kept ? &kept->sources : nullptr);
     }
-    file.save(path_);
+    saved_ = before != IniDocument::Load::UNREADABLE && file.save(path_);
+    if (saved_) {
+        kept_common_ = common_;
+        kept_ = profiles_;
+    }
 }
 
 const PadProfile* PadProfiles::find(std::string_view guid) const {
-    const auto found = std::find_if(profiles_.begin(), profiles_.end(), [guid](const auto& own) {
-        return equal_ignoring_case(own.guid, guid);
-    });
-    return found == profiles_.end() ? nullptr : &*found;
+    return find_in(profiles_, guid);
 }
 
 PadProfile& PadProfiles::profile(std::string_view guid) {

@@ -1,7 +1,7 @@
 // The gamepads that were ever used with the game, each with its name, its dead zone and its own
 // buttons: the part of input.ini that the launcher edits. The game reads the buttons from the same
 // file (input/gamepad_map.h). Every change is written at once and leaves the rest of the file as it
-// is. Main thread, before the game.
+// is; is_saved() tells whether that worked. Main thread, before the game.
 //
 // The launcher's library also keeps profiles for other consoles, each with its own layout.
 #pragma once
@@ -25,7 +25,6 @@ struct PadLayout {
     int deadzone;               // percent
     size_t key_width;           // of the column of names
     std::string (*new_file)();  // with all rows
-    bool sticks_are_recent;     // files without rows for sticks are rewritten
 };
 extern const PadLayout PSX_PAD_LAYOUT;
 
@@ -47,6 +46,8 @@ class PadProfiles {
     // Reads input.ini, and writes it where it is missing.
     void load(const std::filesystem::path& path);
 
+    bool is_saved() const { return saved_; }
+
     const std::vector<PadProfile>& all() const { return profiles_; }
     const PadProfile* find(std::string_view guid) const;  // null for an unknown gamepad
 
@@ -64,12 +65,16 @@ class PadProfiles {
 
   private:
     PadProfile& profile(std::string_view guid);
-    void save(std::string_view forgotten = {}) const;
+    void save(std::string_view forgotten = {});
 
     const PadLayout& layout_;
     std::filesystem::path path_;
     PadSources common_;
     std::vector<PadProfile> profiles_;
+    // What is in the file, as far as we know: only what differs is written.
+    PadSources kept_common_;
+    std::vector<PadProfile> kept_;
+    bool saved_ = true;
 };
 
 // Whether a gamepad's name tells which one it is.

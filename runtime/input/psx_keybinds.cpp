@@ -144,9 +144,9 @@ struct Player {
 
 struct State {
     AllBindings bindings = default_bindings();
+    AllBindings kept = bindings;  // what is in the file, as far as we know
     std::array<Player, KEYBIND_PLAYERS> players;
     std::filesystem::path path = "keybinds.ini";
-    bool file_is_current = true;
 } s;
 
 bool is_player(int player) {
@@ -195,19 +195,6 @@ AllBindings read_bindings(const IniDocument& file) {
         }
     }
     return all;
-}
-
-bool knows_a_pad(const IniDocument& file) {
-    bool knows = false;
-    file.each([&knows](std::string_view section, std::string_view key, std::string_view) {
-        // Files that know these actions only are of a version before the pad.
-        static constexpr std::string_view OLD[] = {"up", "down", "left", "right", "l2",
-                                                   "r2", "l3",   "r3",   "start", "select"};
-        const int action = player_of_section(section) ? action_named(key) : -1;
-        knows |= is_action(action) &&
-                 std::find(std::begin(OLD), std::end(OLD), ACTIONS[action].name) == std::end(OLD);
-    });
-    return knows;
 }
 
 void report_faults(const IniDocument& file) {
@@ -348,8 +335,7 @@ std::string unknown_key(std::string_view name) {
 
 void psx_keybinds_init(const char* path) {
     s.path = file_beside(path ? path : "");
-    s.bindings = default_bindings();
-    s.file_is_current = true;
+    s.kept = s.bindings = default_bindings();
     IniDocument file(IniComments::LINES);
     switch (file.load(s.path)) {
         case IniDocument::Load::MISSING:
@@ -360,45 +346,41 @@ void psx_keybinds_init(const char* path) {
                          s.path.c_str());
             break;
         case IniDocument::Load::READ:
-            s.bindings = read_bindings(file);
-            s.file_is_current = knows_a_pad(file);
+            s.kept = s.bindings = read_bindings(file);
             report_faults(file);
             std::printf("[Keybinds] Loaded %s\n", s.path.c_str());
             break;
     }
 }
 
-void psx_keybinds_save() {
+bool psx_keybinds_save() {
     IniDocument file(IniComments::LINES);
-    AllBindings old;
     switch (file.load(s.path)) {
         case IniDocument::Load::UNREADABLE:
-            return;
+            return false;
         case IniDocument::Load::MISSING: {
             file = IniDocument(IniComments::LINES, HEADER);
             constexpr int NOTHING = -1;  // differs from every key
-            for (Bindings& bindings : old) {
+            for (Bindings& bindings : s.kept) {
                 bindings.first.fill(NOTHING);
             }
             break;
         }
         case IniDocument::Load::READ:
-            old = read_bindings(file);
             break;
     }
-    if (old == s.bindings) {
-        return;
+    if (s.kept == s.bindings) {
+        return true;
     }
     for (int player = 1; player <= KEYBIND_PLAYERS; ++player) {
-        write_player(file, player, old[size_t(player - 1)]);
+        write_player(file, player, s.kept[size_t(player - 1)]);
     }
-    if (file.save(s.path)) {
-        std::printf("[Keybinds] Wrote %s\n", s.path.c_str());
+    if (!file.save(s.path)) {
+        return false;
     }
-}
-
-int psx_keybinds_file_is_current() {
-    return s.file_is_current;
+    s.kept = s.bindings;
+    std::printf("[Keybinds] Wrote %s\n", s.path.c_str());
+    return true;
 }
 
 // ---- Bindings ----

@@ -23,11 +23,9 @@ PSX_C_BEGIN
 // is missing. One that cannot be read is left alone, and the default keys hold.
 void psx_keybinds_init(const char* path);
 
-// Writes what differs from the file; everything else in it stays as it is.
-void psx_keybinds_save(void);
-
-// Whether the file that was read knows the buttons of a pad. Files of a much older version do not.
-int psx_keybinds_file_is_current(void);
+// Writes what changed since the file was read or written; everything else in it stays as it is.
+// False when it cannot be written.
+bool psx_keybinds_save(void);
 
 // ---- Bindings. They change in memory; psx_keybinds_save keeps them ----
 

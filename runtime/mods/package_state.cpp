@@ -4,6 +4,7 @@
 #include "mods/manifest_reader.h"
 #include "mods/manifest_values.h"
 #include "mods/package_manager.h"
+#include "support/file_reader.h"
 #include "support/replace_file.h"
 #include "support/toml_keys.h"
 
@@ -37,6 +38,12 @@ void write_table(std::ostream& out, const char* header,
     for (const auto& [key, value] : values) {
         out << toml_quoted(key) << " = " << text_of(value) << "\n";
     }
+}
+
+bool says(const std::filesystem::path& path, const std::string& text) {
+    const FileReader file(path);
+    std::string content(size_t(file.size()), '\0');
+    return file.is_open() && file.read_at(0, content.data(), content.size()) && content == text;
 }
 
 std::string write_state(const ModPackageManager& manager) {
@@ -137,11 +144,17 @@ void read_state(const TomlTable& state, ModPackageManager& manager) {
 
 bool ModPackageManager::save_state(std::string* error) {
     std::error_code code;
+    const std::filesystem::path file = root / "state.toml";
+    const std::string text = write_state(*this);
+    // A full disk is no reason not to play with the mods of last time, or without any.
+    const bool empty = selections.empty() && quick_mods.empty() && sources.empty();
+    if (state_loaded && (std::filesystem::exists(file, code) ? says(file, text) : empty)) {
+        return true;
+    }
     std::filesystem::create_directories(root, code);
     if (code) {
         return mod_failure(error, "cannot create mods directory: " + code.message());
     }
-    const std::filesystem::path file = root / "state.toml";
     // What could not be read may still be of use to the player.
     if (!state_loaded && std::filesystem::exists(file, code)) {
         std::filesystem::rename(file, root / "state.toml.bad", code);
@@ -150,7 +163,7 @@ bool ModPackageManager::save_state(std::string* error) {
         }
     }
     std::string reason;
-    if (!replace_file(file, write_state(*this), &reason)) {
+    if (!replace_file(file, text, &reason)) {
         return mod_failure(error, "cannot publish state: " + reason);
     }
     state_loaded = true;

@@ -131,7 +131,10 @@ fs::path read_cached_path(const char* program, const char* name) {
     return anchor_on_exe_dir(program, line);
 }
 
-void write_cached_path(const char* program, const char* name, const fs::path& path) {
+bool write_cached_path(const char* program, const char* name, const fs::path& path) {
+    const fs::path file = sidecar_cfg_path(program, name);
     const fs::path stored = TessaruneV4::relative_to_folder(path, exe_dir_from_argv(program));
-    replace_file(sidecar_cfg_path(program, name), stored.string() + "\n");
+    return (path_exists(file) &&
+            read_cached_path(program, name) == anchor_on_exe_dir(program, stored)) ||
+           replace_file(file, stored.string() + "\n");
 }

@@ -54,4 +54,5 @@ constexpr char DISC_SIDE_FILE[] = "disc.cfg";
 
 std::filesystem::path sidecar_cfg_path(const char* program, const char* name);
 std::filesystem::path read_cached_path(const char* program, const char* name);  // empty: none
-void write_cached_path(const char* program, const char* name, const std::filesystem::path& path);
+// False when the file cannot be written. One that says the same already is left alone.
+bool write_cached_path(const char* program, const char* name, const std::filesystem::path& path);

@@ -72,25 +72,21 @@ void show_settings(const Settings& settings, PsxHostVideoSettings& record) {
     }
 }
 
-void take_choices(const BrannicLauncherCSettings& record, const Settings& shown,
+void take_choices(const BrannicLauncherCSettings& record, const BrannicLauncherCSettings& shown,
                   SettingsLayer& layer) {
     for (const Setting& setting : settings_table()) {
-        if (!setting.launcher) {
-            continue;
-        }
-        const int32_t number = record.*setting.launcher;
-        const SettingValue before = setting.get(shown);
-        if (number == launcher_number(setting, before)) {
-            setting.give(layer, before);
-        } else if (const auto value = launcher_value(setting, number)) {
-            setting.give(layer, *value);
+        if (setting.launcher && record.*setting.launcher != shown.*setting.launcher) {
+            if (const auto value = launcher_value(setting, record.*setting.launcher)) {
+                setting.give(layer, *value);
+            }
         }
     }
 }
 
-void take_choices(const PsxHostVideoSettings& record, SettingsLayer& layer) {
+void take_choices(const PsxHostVideoSettings& record, const PsxHostVideoSettings& shown,
+                  SettingsLayer& layer) {
     for (const Setting& setting : settings_table()) {
-        if (setting.menu && setting.launcher) {
+        if (setting.menu && setting.launcher && record.*setting.menu != shown.*setting.menu) {
             if (const auto value = value_of(setting, record.*setting.menu)) {
                 setting.give(layer, *value);
             }

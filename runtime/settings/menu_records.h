@@ -28,13 +28,14 @@ void offer_in_launcher(BrannicLauncherCGameInfo& game);
 void show_settings(const Settings& settings, BrannicLauncherCSettings& record);
 void show_settings(const Settings& settings, PsxHostVideoSettings& record);
 
-// What the player chose. `shown` is what the record was filled from: a value that the launcher
-// cannot tell from another one survives there. What a setting does not accept is left out.
-void take_choices(const BrannicLauncherCSettings& record, const Settings& shown,
+// What the player changed: where the record differs from the one that was shown. What a setting
+// does not accept is left out.
+void take_choices(const BrannicLauncherCSettings& record, const BrannicLauncherCSettings& shown,
                   SettingsLayer& layer);
 
 // Only what the launcher shows, too: the rest holds for this session.
-void take_choices(const PsxHostVideoSettings& record, SettingsLayer& layer);
+void take_choices(const PsxHostVideoSettings& record, const PsxHostVideoSettings& shown,
+                  SettingsLayer& layer);
 
 // The settings that both records have.
 void copy_choices(const PsxHostVideoSettings& from, BrannicLauncherCSettings& to);

@@ -10,8 +10,8 @@
 #include "settings/resolution_words.h"
 #include "support/ascii.h"
 #include "support/environment.h"
+#include "support/ini_document.h"
 #include "support/nearest_name.h"
-#include "support/replace_file.h"
 
 namespace TessaruneV4 {
 
@@ -458,14 +458,14 @@ std::vector<std::string> unknown_settings(TomlTable document, SettingFile file) 
     return remarks;
 }
 
-UserSettings load_user_settings(const std::filesystem::path& path) {
+namespace {
+
+UserSettings read_user_settings(const std::string& text, const std::string& name) {
     UserSettings settings;
-    if (path.empty() || !path_exists(path)) {
-        return settings;
-    }
     std::optional<TomlFile> file;
+    std::vector<std::string> slips;
     try {
-        file.emplace(path);
+        file.emplace(text, name, slips);
     } catch (const std::exception& error) {
         settings.parse_error = true;
         settings.remarks.push_back(error.what());
@@ -473,6 +473,7 @@ UserSettings load_user_settings(const std::filesystem::path& path) {
     }
     const TomlTable document = file->root();
     settings.remarks = unknown_settings(document, PLAYERS_FILE);
+    settings.remarks.insert(settings.remarks.begin(), slips.begin(), slips.end());
     for (const Setting& setting : settings_table()) {
         if (!(setting.file & PLAYERS_FILE) || !document.is_table(setting.table)) {
             continue;
@@ -491,8 +492,6 @@ UserSettings load_user_settings(const std::filesystem::path& path) {
     read_older_forms(document, settings);
     return settings;
 }
-
-namespace {
 
 std::string written_number(const Setting& setting, int32_t value) {
     if (is_resolution(setting)) {
@@ -547,35 +546,80 @@ size_t key_width(const Setting& setting) {
                                    : 0;
 }
 
+constexpr char NEW_FILE[] =
+    "# tessarune user settings - written by the launcher. Safe to hand-edit.\n"
+    "# Overrides the bundled game.toml; the command line overrides this file.\n"
+    "\n[video]\n";
+
 }  // namespace
 
-bool save_user_settings(const std::filesystem::path& path, const SettingsLayer& given) {
-    SettingsLayer settings = given;
-    if (settings.controller.p1_deadzone) {  // older versions read only this one
-        settings.controller.deadzone = settings.controller.p1_deadzone;
+UserSettings load_user_settings(const std::filesystem::path& path) {
+    UserSettings settings;
+    if (path.empty() || !path_exists(path)) {
+        return settings;
     }
+    try {
+        return read_user_settings(read_text_file(path), path.string());
+    } catch (const std::exception& error) {
+        settings.parse_error = true;
+        settings.remarks.push_back(error.what());
+        return settings;
+    }
+}
+
+bool change_user_settings(const std::filesystem::path& path,
+                          const std::function<void(SettingsLayer& settings)>& change,
+                          std::string* why) {
+    const auto fail = [why](const std::string& reason) {
+        if (why) {
+            *why = reason;
+        }
+        return false;
+    };
+    const std::string name = path.string();
+    IniDocument file(IniComments::TOML, NEW_FILE);
+    if (file.load(path) == IniDocument::Load::UNREADABLE) {
+        return fail(name + " cannot be read");
+    }
+    const UserSettings before = read_user_settings(file.text(), name);
+    if (before.parse_error) {
+        return fail(before.remarks.front());
+    }
+    SettingsLayer after = before;
+    change(after);
+
     const std::filesystem::path folder = path.parent_path();
-    std::string text =
-        "# tessarune user settings - written by the launcher. Safe to hand-edit.\n"
-        "# Overrides the bundled game.toml; the command line overrides this file.\n"
-        "\n[video]\n";
-    std::string_view table = "video";
+    const auto text_of = [&folder](const Setting& setting, const SettingsLayer& layer) {
+        const auto value = setting.given(layer);
+        return value ? written(setting, *value, folder) : std::string();
+    };
+    std::vector<const Setting*> changed;
     for (const Setting& setting : settings_table()) {
-        const auto value = setting.given(settings);
-        const std::string line =
-            value && setting.file & PLAYERS_FILE ? written(setting, *value, folder) : std::string();
-        if (line.empty()) {
+        const std::string text = text_of(setting, after);
+        if (!(setting.file & PLAYERS_FILE) || text == text_of(setting, before)) {
             continue;
         }
-        if (table != setting.table) {
-            table = setting.table;
-            text += fmt::format("\n[{}]\n", table);
+        changed.push_back(&setting);
+        if (text.empty()) {
+            file.remove(setting.table, setting.key);
+        } else {
+            file.set(setting.table, setting.key, text, key_width(setting));
         }
-        text += fmt::format("{:<{}} = {}\n", setting.key, key_width(setting), line);
+    }
+    if (changed.empty()) {
+        return true;
+    }
+    // TOML has other ways to say a thing, which stay their author's.
+    const UserSettings result = read_user_settings(file.text(), name);
+    for (const Setting* setting : changed) {
+        if (text_of(*setting, result) != text_of(*setting, after)) {
+            return fail(fmt::format("[{}] {} in {} is written in a way that only you can change",
+                                    setting->table, setting->key, name));
+        }
     }
     std::error_code ignored;
     std::filesystem::create_directories(folder, ignored);
-    return replace_file(path, text);
+    return file.save(path, why);
 }
 
 // ---- PSX_ variables ---------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -10,19 +11,22 @@
 
 namespace TessaruneV4 {
 
-// settings.toml. Several callers read it, change a few values and write it back, so whatever is
-// read is also written.
+// settings.toml.
 struct UserSettings : SettingsLayer {
-    bool parse_error = false;          // the file is no TOML; nothing of it was read
+    bool parse_error = false;          // the file cannot be read at all
     bool turbo_loads = false;          // retired: read, never written
     std::vector<std::string> remarks;  // for the player, each a line: what was left out, and why
 };
 
-// A missing file gives nothing. A key that cannot be used is left out; the others still count.
+// A missing file gives nothing. A line that cannot be used is left out; the others still count.
 UserSettings load_user_settings(const std::filesystem::path& path);
 
-// False when the old file is still in place.
-bool save_user_settings(const std::filesystem::path& path, const SettingsLayer& settings);
+// The only way into the file. `change` gets what it says at this moment; only the lines of settings
+// that are then different are written, and what the player wrote around them stays. False when the
+// old file is still in place: `why` (may be null) tells the player the reason in one sentence.
+bool change_user_settings(const std::filesystem::path& path,
+                          const std::function<void(SettingsLayer& settings)>& change,
+                          std::string* why = nullptr);
 
 // The settings of a game.toml that is already parsed. Throws at the first value that cannot be
 // used, with a text for the player.

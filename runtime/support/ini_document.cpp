@@ -10,7 +10,41 @@
 
 namespace {
 
-constexpr std::string_view COMMENT = "#;";
+constexpr std::string_view COMMENT = "#;", BYTE_ORDER_MARK = "\xEF\xBB\xBF";
+
+// Walks over one line of TOML: where its comment begins, and what is still open at its end.
+struct TomlWalk {
+    int brackets = 0;
+    std::string_view quote;  // that ends the text; empty outside of texts
+
+    size_t over(std::string_view line) {
+        for (size_t i = 0; i < line.size(); ++i) {
+            const std::string_view rest = line.substr(i);
+            if (!quote.empty()) {
+                if (rest[0] == '\\' && quote[0] == '"') {
+                    ++i;
+                } else if (rest.starts_with(quote)) {
+                    i += quote.size() - 1;
+                    quote = {};
+                }
+                continue;
+            }
+            for (const std::string_view begin : {"\"\"\"", "'''", "\"", "'"}) {
+                if (quote.empty() && rest.starts_with(begin)) {
+                    quote = begin;
+                    i += begin.size() - 1;
+                }
+            }
+            if (rest[0] == '#') {
+                return i;
+            }
+            brackets += (rest[0] == '[' || rest[0] == '{') - (rest[0] == ']' || rest[0] == '}');
+        }
+        quote = quote.size() == 1 ? std::string_view() : quote;  // ends with its line
+        return line.size();
+    }
+    bool goes_on() const { return brackets > 0 || !quote.empty(); }
+};
 
 }  // namespace
 
@@ -24,7 +58,8 @@ std::vector<std::string_view> ini_items(std::string_view text) {
     return items;
 }
 
-IniDocument::IniDocument(IniComments comments, std::string_view text) : comments_(comments) {
+IniDocument::IniDocument(IniComments comments, std::string_view text)
+    : comments_(comments), ends_open_(!text.empty() && text.back() != '\n') {
     while (!text.empty()) {
         const size_t end = std::min(text.find('\n'), text.size());
         lines_.emplace_back(text.substr(0, end));
@@ -48,11 +83,13 @@ IniDocument::Load IniDocument::load(const std::filesystem::path& path) {
         return Load::UNREADABLE;
     }
     *this = IniDocument(comments_, text);
+    loaded_ = std::move(text);
     return Load::READ;
 }
 
-bool IniDocument::save(const std::filesystem::path& path) const {
-    return replace_file(path, text());
+bool IniDocument::save(const std::filesystem::path& path, std::string* error) const {
+    const std::string now = text();
+    return (!loaded_.empty() && now == loaded_) || replace_file(path, now, error);
 }
 
 std::string IniDocument::text() const {
@@ -60,12 +97,20 @@ std::string IniDocument::text() const {
     for (const std::string& line : lines_) {
         text += line + "\n";
     }
+    if (ends_open_ && !text.empty()) {
+        text.pop_back();
+    }
     return text;
 }
 
 IniDocument::Line IniDocument::parse(std::string_view line) const {
+    if (line.starts_with(BYTE_ORDER_MARK)) {
+        line.remove_prefix(BYTE_ORDER_MARK.size());
+    }
     if (comments_ == IniComments::ANYWHERE) {
         line = line.substr(0, line.find_first_of(COMMENT));
+    } else if (comments_ == IniComments::TOML) {
+        line = line.substr(0, TomlWalk().over(line));
     }
     line = trimmed(line);
     if (line.empty() || COMMENT.find(line[0]) != COMMENT.npos) {
@@ -81,10 +126,26 @@ IniDocument::Line IniDocument::parse(std::string_view line) const {
     return {Line::VALUE, trimmed(line.substr(0, equals)), trimmed(line.substr(equals + 1))};
 }
 
+std::vector<IniDocument::Line> IniDocument::parse_all() const {
+    std::vector<Line> all;
+    TomlWalk toml;
+    for (const std::string& text : lines_) {
+        const bool inside = toml.goes_on();  // a value of several lines
+        if (comments_ == IniComments::TOML) {
+            toml.over(text);
+        }
+        all.push_back(inside ? Line() : parse(text));
+    }
+    return all;
+}
+
+bool IniDocument::same_name(std::string_view a, std::string_view b) const {
+    return comments_ == IniComments::TOML ? a == b : equal_ignoring_case(a, b);
+}
+
 void IniDocument::each(const Entry& entry) const {
     std::string_view section;
-    for (const std::string& text : lines_) {
-        const Line line = parse(text);
+    for (const Line& line : parse_all()) {
         if (line.kind == Line::SECTION) {
             section = line.name;
         } else if (line.kind == Line::VALUE) {
@@ -148,9 +209,10 @@ std::vector<IniDocument::Range> IniDocument::ranges(std::string_view section) co
     if (inside) {
         found.push_back({0, 0});
     }
-    for (size_t i = 0; i < lines_.size(); ++i) {
-        if (const Line line = parse(lines_[i]); line.kind == Line::SECTION) {
-            inside = equal_ignoring_case(line.name, section);
+    const std::vector<Line> lines = parse_all();
+    for (size_t i = 0; i < lines.size(); ++i) {
+        if (lines[i].kind == Line::SECTION) {
+            inside = same_name(lines[i].name, section);
             if (inside) {
                 found.push_back({i + 1, i + 1});
             }
@@ -163,10 +225,10 @@ std::vector<IniDocument::Range> IniDocument::ranges(std::string_view section) co
 
 size_t IniDocument::find(std::string_view section, std::string_view key) const {
     size_t place = lines_.size();
+    const std::vector<Line> lines = parse_all();
     for (const Range& range : ranges(section)) {
         for (size_t i = range.begin; i < range.end; ++i) {
-            const Line line = parse(lines_[i]);
-            if (line.kind == Line::VALUE && equal_ignoring_case(line.name, key)) {
+            if (lines[i].kind == Line::VALUE && same_name(lines[i].name, key)) {
                 place = i;
             }
         }

@@ -1,7 +1,7 @@
-// An INI file that its player may also edit: values are read and replaced where they stand, and
-// everything else (comments, unknown keys, the order of lines) stays as it is. Names of sections
-// and keys match in either case; what stands before the first section is in "". Any thread, one
-// document each.
+// A file of settings that its player may also edit: values are read and replaced where they stand,
+// and everything else (comments, unknown keys, the order of lines) stays as it is, byte for byte.
+// What stands before the first section is in "". Names of sections and keys match in either case,
+// but for TOML. Any thread, one document each.
 #pragma once
 
 #include <filesystem>
@@ -11,8 +11,9 @@
 #include <vector>
 
 enum class IniComments {
-    LINES,    // a comment is a line that begins with # or ;
-    ANYWHERE  // it begins at the first # or ;, also behind a value
+    LINES,     // a comment is a line that begins with # or ;
+    ANYWHERE,  // it begins at the first # or ;, also behind a value
+    TOML       // ... at the first # outside of quotes; values may go on over several lines
 };
 
 // Text items between commas, trimmed; one empty item for an empty text.
@@ -39,8 +40,9 @@ class IniDocument {
     enum class Load { READ, MISSING, UNREADABLE };
     Load load(const std::filesystem::path& path);
 
-    // False when the file could not be replaced; it is then untouched.
-    bool save(const std::filesystem::path& path) const;
+    // Writes the file unless it says the same already. False when it could not be replaced; it is
+    // then untouched, and `error` (may be null) tells the reason in one sentence.
+    bool save(const std::filesystem::path& path, std::string* error = nullptr) const;
 
     // Calls for every "key = value" from top to bottom; a later one of the same name counts.
     using Entry =
@@ -71,6 +73,8 @@ class IniDocument {
         std::string_view value;
     };
     Line parse(std::string_view line) const;
+    std::vector<Line> parse_all() const;
+    bool same_name(std::string_view a, std::string_view b) const;
 
     // The places of the section's lines: first after its head, and one past the last.
     struct Range {
@@ -81,4 +85,6 @@ class IniDocument {
 
     IniComments comments_;
     std::vector<std::string> lines_;  // without line feeds
+    bool ends_open_ = false;          // no line feed behind the last one
+    std::string loaded_;              // what the file said
 };

@@ -133,9 +133,14 @@ void replace_what_is_no_text(std::string& text) {
     }
 }
 
+struct SyntaxError : std::runtime_error {
+    SyntaxError(const std::string& words, size_t at) : std::runtime_error(words), line(at) {}
+    size_t line;  // 0: unknown
+};
+
 // The library draws its messages: what is wrong, then the numbered lines that it is about. Of
 // several the last one is where reading stopped.
-std::string syntax_error_in_one_line(const std::string& name, const std::string& drawing) {
+SyntaxError syntax_error_in_one_line(const std::string& name, const std::string& drawing) {
     std::string line, number, shown;
     std::istringstream lines(drawing);
     std::getline(lines, line);
@@ -150,8 +155,33 @@ std::string syntax_error_in_one_line(const std::string& name, const std::string&
     if (reason.empty()) {  // it has no words for a value that is none
         reason = "not understood: " + shown;
     }
-    return fmt::format("TOML syntax error in {}{}{}: {}", name, number.empty() ? "" : ", line ",
-                       number, reason);
+    return {fmt::format("TOML syntax error in {}{}{}: {}", name, number.empty() ? "" : ", line ",
+                        number, reason),
+            size_t(std::atoi(number.c_str()))};
+}
+
+// The text without the line, or from there to the next table where it names one. Empty lines stay,
+// so that the numbers of the others hold.
+std::string without_line(std::string text, size_t number) {
+    size_t begin = 0;
+    while (--number > 0 && begin < text.size()) {
+        begin = std::min(text.find('\n', begin), text.size() - 1) + 1;
+    }
+    const auto end_of = [&text](size_t at) { return std::min(text.find('\n', at), text.size()); };
+    const auto is_head = [&text](size_t at) {
+        return text[std::min(text.find_first_not_of(" \t", at), text.size() - 1)] == '[';
+    };
+    if (begin >= text.size()) {
+        return text;
+    }
+    size_t end = end_of(begin);
+    for (const bool table = is_head(begin); table && end + 1 < text.size() && !is_head(end + 1);) {
+        end = end_of(end + 1);
+    }
+    std::replace_if(
+        text.begin() + ptrdiff_t(begin), text.begin() + ptrdiff_t(end),
+        [](char letter) { return letter != '\n'; }, ' ');
+    return text;
 }
 
 void expect_table(const toml::value& value, const char* key) {
@@ -355,16 +385,65 @@ bool parse_word(std::string_view text, const std::vector<TomlWord>& words, int& 
     return false;
 }
 
+std::string read_text_file(const std::filesystem::path& path) {
+    const FileReader file(path);
+    std::string text(file.size(), '\0');
+    if (!file.is_open() || !file.read_at(0, text.data(), text.size())) {
+        config_error("{} cannot be read", path.string());
+    }
+    return text;
+}
+
 TomlFile::TomlFile(const std::filesystem::path& path, std::string name) {
     if (name.empty()) {
         name = path.string();
     }
-    const FileReader file(path);
-    std::string text(file.size(), '\0');
-    if (!file.is_open() || !file.read_at(0, text.data(), text.size())) {
-        config_error("{} cannot be read", name);
-    }
+    std::string text = read_text_file(path);
     replace_what_is_no_text(text);
+    parse(text, name);
+}
+
+TomlFile::TomlFile(std::string text, const std::string& name, std::vector<std::string>& slips) {
+    constexpr int MOST_SLIPS = 50, LINES_BEFORE = 4;
+    // Where reading stops, or SIZE_MAX. A list without its end is noticed lines later, so that the
+    // culprit is the line without which most can be read.
+    const auto line_at_fault = [&](const std::string& attempt) {
+        try {
+            parse(attempt, name);
+            return SIZE_MAX;
+        } catch (const SyntaxError& error) {
+            return error.line;
+        }
+    };
+    replace_what_is_no_text(text);
+    for (int slip = 0;; ++slip) {
+        try {
+            parse(text, name);
+            return;
+        } catch (const SyntaxError& error) {
+            if (error.line == 0 || slip == MOST_SLIPS) {
+                throw;
+            }
+            size_t furthest = 0;
+            std::string best;
+            for (size_t line = error.line; line > 0 && line + LINES_BEFORE >= error.line; --line) {
+                std::string attempt = without_line(text, line);
+                const size_t reached = line_at_fault(attempt);
+                if (attempt != text && reached > furthest) {
+                    furthest = reached;
+                    best = std::move(attempt);
+                }
+            }
+            if (best.empty()) {
+                throw;
+            }
+            slips.push_back(error.what());
+            text = std::move(best);
+        }
+    }
+}
+
+void TomlFile::parse(const std::string& text, const std::string& name) {
     if (nests_too_deeply(text)) {
         config_error("TOML syntax error in {}: too many open brackets", name);
     }
@@ -375,7 +454,7 @@ TomlFile::TomlFile(const std::filesystem::path& path, std::string name) {
         std::istringstream stream(text);
         document_ = std::make_shared<const toml::value>(toml::parse(stream, name));
     } catch (const toml::syntax_error& error) {
-        throw std::runtime_error(syntax_error_in_one_line(name, error.what()));
+        throw syntax_error_in_one_line(name, error.what());
     }
 }
 

@@ -90,11 +90,20 @@ class TomlFile {
     // Throws "TOML syntax error in ..." for a file that is not TOML. Messages call the file `name`,
     // or by its path without one.
     explicit TomlFile(const std::filesystem::path& path, std::string name = {});
+
+    // For a file that a player writes: what is no TOML costs its own line only, or its table where
+    // the table's name is meant. `slips` gets a line for each. Throws for what is no such file.
+    TomlFile(std::string text, const std::string& name, std::vector<std::string>& slips);
+
     TomlTable root() const { return TomlTable(document_.get()); }
 
   private:
+    void parse(const std::string& text, const std::string& name);
+
     std::shared_ptr<const void> document_;
 };
+
+std::string read_text_file(const std::filesystem::path& path);  // throws when it cannot be read
 
 // A text between quotes as TOML wants it, whatever it holds. Bytes that are no UTF-8 are replaced.
 std::string toml_quoted(std::string_view text);

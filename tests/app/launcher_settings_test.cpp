@@ -41,14 +41,16 @@ TEST(LauncherSettings, ChangeOnlyWhatThePlayerChanges) {
     LaunchState& launch = console.launch;
     SettingsLayer settings;
     settings.netplay.lobby_url = "https://lobby.example";  // the launcher does not know this one
-    BrannicLauncherCSettings record = settings_for_launcher(launch, settings);
+    const BrannicLauncherCSettings shown = settings_for_launcher(launch, settings);
+    BrannicLauncherCSettings record = shown;
     EXPECT_EQ(record.language, 1);
     EXPECT_EQ(record.fast_forward_speed, 25);
 
     record.player_source[1] = LAUNCHER_SOURCE_KEYBOARD;
     record.assist_pads[2] = 500;  // no shortcut's code
     record.volume = 35;
-    take_launcher_settings(record, launch, settings);
+    take_launcher_settings(record, shown, launch, settings);
+    EXPECT_FALSE(settings.video.vsync) << "was left alone";
     put_settings_in_force(settings, launch);
     EXPECT_EQ(g_settings.video.window_width, 1600);
     EXPECT_EQ(g_settings.video.vsync, 2);
@@ -99,7 +101,8 @@ TEST(LauncherSettings, WhatAFileSaysOutlivesAVisitToTheLauncher) {
         setting.give(settings, another_value(setting));
         g_settings_sources = {.player = settings};
         put_settings_in_force(settings, launch);
-        take_launcher_settings(settings_for_launcher(launch, settings), launch, settings);
+        const BrannicLauncherCSettings shown = settings_for_launcher(launch, settings);
+        take_launcher_settings(shown, shown, launch, settings);
         EXPECT_EQ(setting.given(settings), another_value(setting))
             << "[" << setting.table << "] " << setting.key;
     }

@@ -105,9 +105,9 @@ uint32_t find_state(const fs::path& folder) {
 // ---- Settings, keys, gamepads, hotkeys, the last disc ----
 
 bool save_settings(const fs::path& folder, uint32_t number) {
-    UserSettings settings = load_user_settings(folder / "settings.toml");
-    settings.netplay.player_name = std::to_string(number);
-    return save_user_settings(folder / "settings.toml", settings);
+    return change_user_settings(folder / "settings.toml", [number](auto& settings) {
+        settings.netplay.player_name = std::to_string(number);
+    });
 }
 
 uint32_t number_in(const std::string& text) {

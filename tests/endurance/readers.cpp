@@ -315,7 +315,7 @@ std::vector<Sample> settings_samples() {
 
 void read_settings(const fs::path& folder, const std::string& first) {
     const UserSettings settings = load_user_settings(folder / first);
-    save_user_settings(folder / "again.toml", settings);
+    change_user_settings(folder / "again.toml", [&](auto& all) { all = settings; });
 }
 
 std::vector<Sample> options_samples() {

@@ -33,19 +33,18 @@ class Entry : public LauncherTest {
 };
 
 TEST_F(Entry, AClosedWindowKeepsItsSizeAndTheSettings) {
-    folder_.write("launcher-window.ini", "logical_height= 700\nlogical_width=900\r\n");
+    const std::string size = "logical_height= 700\nlogical_width=900\r\n";
+    folder_.write("launcher-window.ini", size);
     settings_.session_area.settled = 1;
     settings_.memcard_enabled[1] = -1;
     EXPECT_EQ(run("view:settings;wait:1;quit"), LAUNCHER_CLOSED);
     EXPECT_THAT(chosen_, StrEq("untouched"));
     EXPECT_EQ(settings_.session_area.settled, 0u);
     EXPECT_EQ(settings_.rewind_depth, 50);
+    EXPECT_EQ(content(folder_ / "launcher-window.ini"), size);
+    run("size:800x650;wait:1;quit");
     EXPECT_THAT(content(folder_ / "launcher-window.ini"),
-                EndsWith("logical_width=900\nlogical_height=700\n"));
-
-    folder_.write("launcher-window.ini", "logical_width=900\nlogical_height=199\n");
-    run("quit");
-    EXPECT_THAT(content(folder_ / "launcher-window.ini"), Not(HasSubstr("900")));
+                EndsWith("logical_width=800\nlogical_height=650\n"));
     char program[8] = "old";
     EXPECT_EQ(brannic_launcher_relaunch_exe(program, sizeof program), 0);
 }

@@ -97,15 +97,15 @@ TEST_F(LauncherBindsTest, GamepadsAreRememberedRenamedAndForgotten) {
     EXPECT_TRUE(launcher_binds_psx_name_is_custom("BB"));
 }
 
-TEST_F(LauncherBindsTest, FilesOfOldVersionsAreMended) {
+TEST_F(LauncherBindsTest, OnlyWhatAnOldFaultWroteIsMended) {
     folder.write("input.ini", "[mapping]\nup = dpdown\ndown = dpdown\nleft = a\n");
     folder.write("keybinds.ini", "[player1]\nstart = A\n");
     load();
     EXPECT_EQ(player(1).pad_buttons[UP], "dpup");
     EXPECT_EQ(player(1).pad_buttons[2], "a");
-    EXPECT_THAT(content(folder / "input.ini"), HasSubstr("up = dpup\ndown = dpdown\nleft = a\n"));
-    EXPECT_THAT(content(folder / "input.ini"), HasSubstr("ls_up     = lefty-\n"));
-    EXPECT_EQ(player(1).keys[START], "Return");
+    EXPECT_EQ(content(folder / "input.ini"), "[mapping]\nup = dpup\ndown = dpdown\nleft = a\n");
+    EXPECT_EQ(content(folder / "keybinds.ini"), "[player1]\nstart = A\n");
+    EXPECT_EQ(player(1).keys[START], "A");
 }
 
 TEST(PadBinds, ServeCallersInC) {

@@ -14,6 +14,9 @@ class SettingsFile : public testing::Test {
     UserSettings read(const std::string& text) {
         return load_user_settings(folder_.write("settings.toml", text));
     }
+    static bool write(const std::filesystem::path& path, const SettingsLayer& all) {
+        return change_user_settings(path, [&](SettingsLayer& settings) { settings = all; });
+    }
     TemporaryFolder folder_;
 };
 
@@ -57,11 +60,8 @@ multitap = true
     EXPECT_EQ(first.controller.p2_deadzone, 100);
 
     const auto copy = folder_ / "copy.toml";
-    ASSERT_TRUE(save_user_settings(copy, first));
+    ASSERT_TRUE(write(copy, first));
     const UserSettings second = load_user_settings(copy);
-    const auto again = folder_ / "again.toml";
-    ASSERT_TRUE(save_user_settings(again, second));
-    EXPECT_EQ(content(again), content(copy));
     EXPECT_EQ(second.video.aspect_ratio, first.video.aspect_ratio);
     EXPECT_EQ(second.netplay.player_name, first.netplay.player_name);
     EXPECT_EQ(second.disc.selected, 2);
@@ -71,8 +71,46 @@ multitap = true
     // A name from an old archive may be no text at all; the other settings must outlive it.
     UserSettings foreign = first;
     foreign.disc.path = "/discs/Caf\xE9.cue";
-    ASSERT_TRUE(save_user_settings(copy, foreign));
+    ASSERT_TRUE(write(copy, foreign));
     EXPECT_EQ(load_user_settings(copy).video.renderer, 2);
+}
+
+TEST_F(SettingsFile, ChangesOnlyTheLinesOfWhatThePlayerChanged) {
+    const std::string text =
+        "\xEF\xBB\xBF[audio]\r\nvolume = 35 # quiet\r\n\r\n[mine]\r\nx = [\r\n  1,\r\n]\r\n"
+        "[video]\r\nvsync = on\r\nfullscreen=true\r\n[hotkeys]\r\nfast_forward_speed = 2.50";
+    const UserSettings settings = read(text);
+    EXPECT_EQ(settings.audio.volume, 35);
+    EXPECT_EQ(settings.hotkeys.fast_forward_speed, 2.5) << "a slip costs its own line only";
+    EXPECT_THAT(settings.remarks, Contains(HasSubstr("line 9: ")));
+
+    const auto path = folder_ / "settings.toml";
+    EXPECT_TRUE(change_user_settings(path, [](SettingsLayer&) {}));
+    EXPECT_EQ(content(path), text);
+    EXPECT_TRUE(change_user_settings(path, [](SettingsLayer& s) {
+        s.audio.volume = 50;
+        s.video.fullscreen = 2;
+        s.video.scanlines = true;
+    }));
+    std::string changed = text;
+    changed.replace(changed.find("35"), 2, "50");
+    changed.replace(changed.find("true"), 4, "2");
+    changed.insert(changed.find("[hotkeys]"), "scanlines         = true\r\n");
+    EXPECT_EQ(content(path), changed);
+
+    // Never a second value beside one that is written in another way.
+    const std::string inline_table = "audio = { volume = 35 }\n";
+    read(inline_table);
+    std::string why;
+    EXPECT_FALSE(change_user_settings(
+        path, [](SettingsLayer& s) { s.audio.volume = 1; }, &why));
+    EXPECT_EQ(content(path), inline_table);
+    EXPECT_THAT(why, HasSubstr("[audio] volume"));
+}
+
+TEST_F(SettingsFile, AListWithoutItsEndCostsOnlyItself) {
+    const UserSettings settings = read("[mine]\nx = [1, 2\n[audio]\nvolume = 35\n");
+    EXPECT_EQ(settings.audio.volume, 35);
 }
 
 TEST_F(SettingsFile, LeavesOutOnlyWhatCannotBeUsed) {
@@ -102,7 +140,6 @@ enable1 = "no"
     EXPECT_EQ(settings.remarks.size(), 6u);  // each value that was left out
     EXPECT_THAT(settings.remarks, Contains(HasSubstr("line 3: [video] window_width out of range")));
 
-    EXPECT_TRUE(read("[video").parse_error);
     EXPECT_TRUE(read("a = " + std::string(100000, '[')).parse_error);
     EXPECT_FALSE(load_user_settings(folder_ / "none.toml").parse_error);
 }
@@ -135,7 +172,7 @@ TEST_F(SettingsFile, NamesFilesInItsFolderRelatively) {
     settings.bios.path = folder_ / "bios/x.bin";
     settings.disc.path = "/discs/game.cue";
     const auto path = folder_ / "settings.toml";
-    ASSERT_TRUE(save_user_settings(path, settings));
+    ASSERT_TRUE(write(path, settings));
     EXPECT_THAT(content(path), HasSubstr("path = \"bios/x.bin\""));  // the folder can move
     EXPECT_THAT(content(path), HasSubstr("path = \"/discs/game.cue\""));
 }
@@ -147,8 +184,10 @@ TEST_F(SettingsFile, ChangesOneControllerKeyOfTheGameFile) {
     };
     for (const Case& c : {
              Case{"[video]\nx = 1\n", "[video]\nx = 1\n\n[controller]\nmultitap = true\n"},
-             {"[controller]\n  multitap=false # why\ny = 2\n",
-              "[controller]\nmultitap = true\ny = 2\n"},
+             {"[controller]\r\n  multitap=false # why\r\ny = 2\r\n",
+              "[controller]\r\n  multitap=true # why\r\ny = 2\r\n"},
+             {"[controller]\nlanguages = [\n  [\"en\"]\n]\nmultitap = false",
+              "[controller]\nlanguages = [\n  [\"en\"]\n]\nmultitap = true"},
              {"[controller]\ny = 2\n\n\n[video]\nmultitap = false\n",
               "[controller]\ny = 2\nmultitap = true\n\n\n[video]\nmultitap = false\n"},
          }) {

@@ -45,18 +45,17 @@ TEST(MenuRecords, SayWhatThePlayerChose) {
     EXPECT_EQ(record.fast_forward_speed, 25);
 
     SettingsLayer layer;
+    const BrannicLauncherCSettings before = record;
     record.render_pipeline = 1;
     record.renderer = 99;
-    take_choices(record, shown, layer);
-    EXPECT_EQ(layer.video.vsync, 2);
-    EXPECT_EQ(layer.hotkeys.fast_forward_speed, 2.5);
-    EXPECT_EQ(layer.video.render_thread, true);
-    EXPECT_FALSE(layer.video.renderer);
     record.vsync = 3;
     record.fast_forward_speed = 30;
-    take_choices(record, shown, layer);
+    take_choices(record, before, layer);
     EXPECT_EQ(layer.video.vsync, -1);
     EXPECT_EQ(layer.hotkeys.fast_forward_speed, 3.0);
+    EXPECT_EQ(layer.video.render_thread, true);
+    EXPECT_FALSE(layer.video.renderer);
+    EXPECT_FALSE(layer.video.fullscreen) << "was left alone";
 }
 
 // The resolution that a menu inside the game chooses is the session's, the renderer the player's.
@@ -64,11 +63,12 @@ TEST(MenuRecords, KeepWhatTheLauncherShowsToo) {
     PsxHostVideoSettings menu = {};
     show_settings(Settings(), menu);
     EXPECT_EQ(menu.supersample_milli, 1000);
+    const PsxHostVideoSettings before = menu;
     menu.renderer = 0;
     menu.present_thread = 1;
     menu.internal_resolution = 1080;
     SettingsLayer layer;
-    take_choices(menu, layer);
+    take_choices(menu, before, layer);
     EXPECT_EQ(layer.video.renderer, 0);
     EXPECT_EQ(layer.video.present_thread, true);
     EXPECT_FALSE(layer.video.internal_resolution);

@@ -2,8 +2,12 @@
 
 #include <SDL3/SDL.h>
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
+#include <functional>
 #include <optional>
 
 #include "frontend/frame_pacing.h"
@@ -33,6 +37,7 @@ namespace {
 // What a relaunch is measured against. The resolution follows every change that was made live.
 std::optional<PsxHostVideoSettings> in_force;
 bool resolution_waits = false;
+std::atomic<uint32_t> unsaved_choices = 0;
 
 PsxHostVideoSettings current_settings() {
     PsxHostVideoSettings settings;
@@ -86,23 +91,15 @@ bool change_resolution(int code, int supersample_milli) {
     return true;
 }
 
-template <typename Change>
-void change_settings_file(Change change) {
+bool change_settings_file(const std::function<void(SettingsLayer& user)>& change) {
     const std::string& path = g_session_facts.settings_path;
-    if (path.empty()) {
-        return;
+    std::string why;
+    if (path.empty() || TessaruneV4::change_user_settings(path, change, &why)) {
+        return true;
     }
-    TessaruneV4::UserSettings user = TessaruneV4::load_user_settings(path);
-    if (user.parse_error) {  // saving would leave nothing of what the player wrote there
-        std::fprintf(stderr, "tessarune: %s cannot be read; the change was not kept\n",
-                     path.c_str());
-        return;
-    }
-    change(user);
-    if (!TessaruneV4::save_user_settings(path, user)) {
-        std::fprintf(stderr, "tessarune: %s cannot be written; the change was not kept\n",
-                     path.c_str());
-    }
+    std::fprintf(stderr, "tessarune: a setting holds for this run only: %s\n", why.c_str());
+    ++unsaved_choices;
+    return false;
 }
 
 // Of a window with the game's shape that shows the picture as large as the player's does. 0 while
@@ -124,13 +121,21 @@ int window_width_by_hand() {
 
 }  // namespace
 
-void keep_fullscreen_choice() {
-    change_settings_file(
+bool keep_fullscreen_choice() {
+    return change_settings_file(
         [](SettingsLayer& user) { user.video.fullscreen = psx_window_fullscreen_mode(); });
 }
 
-void keep_scanlines_choice(bool on) {
-    change_settings_file([on](SettingsLayer& user) { user.video.scanlines = on; });
+bool keep_scanlines_choice(bool on) {
+    return change_settings_file([on](SettingsLayer& user) { user.video.scanlines = on; });
+}
+
+std::string for_this_run_only(std::string_view choice) {
+    return fmt::format("{} for this run only: the settings cannot be saved", choice);
+}
+
+uint32_t psx_video_unsaved_choices() {
+    return unsaved_choices;
 }
 
 void keep_session_choices() {
@@ -139,12 +144,17 @@ void keep_session_choices() {
     if (volume == kept_volume.value_or(g_settings.audio.volume) && width == 0) {
         return;
     }
-    change_settings_file([volume, width](SettingsLayer& user) {
-        user.audio.volume = volume;
+    const bool kept = change_settings_file([volume, width](SettingsLayer& user) {
+        if (volume != kept_volume.value_or(g_settings.audio.volume)) {
+            user.audio.volume = volume;
+        }
         if (width) {
             user.video.window_width = width;
         }
     });
+    if (!kept) {
+        host_osd_push(for_this_run_only("Volume and size").c_str(), 5000);
+    }
     // Also where that failed: it was said, and need not be said every second.
     kept_volume = volume;
     if (width) {
@@ -234,7 +244,16 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
         settings_compute();
         gl_renderer_set_frame_generation(g_settings.video.frame_generation);
     }
-    change_settings_file([wanted](SettingsLayer& user) { take_choices(*wanted, user); });
+    // What waits for a relaunch is not in force yet, but may be taken back.
+    static PsxHostVideoSettings last_wanted = now;
+    const bool kept = change_settings_file([&](SettingsLayer& user) {
+        take_choices(*wanted, now, user);
+        take_choices(*wanted, last_wanted, user);
+    });
+    last_wanted = *wanted;
+    if (!kept) {
+        host_osd_push(for_this_run_only("This holds").c_str(), 5000);
+    }
     const bool held_back = match && (resolution_changes || generation_changes);
     return psx_host_video_restart_bits_backend(&*in_force, wanted, 0) |
            (held_back ? uint32_t(RESTART_AFTER_MATCH) : 0);

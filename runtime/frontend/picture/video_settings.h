@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 #include "settings/menu_records.h"
 #include "support/c_linkage.h"
@@ -15,9 +17,13 @@ struct PsxVideoConfigTelemetry {
     uint32_t widescreen;  // 0 until the game has started
 };
 
-// Writes what was chosen by key into settings.toml, so that it holds at the next start.
-void keep_fullscreen_choice();
-void keep_scanlines_choice(bool on);
+// What the player reads in place of "Saved" or "Fullscreen" when settings.toml cannot be written.
+std::string for_this_run_only(std::string_view choice);
+
+// Writes what was chosen by key into settings.toml, so that it holds at the next start. False when
+// that failed.
+bool keep_fullscreen_choice();
+bool keep_scanlines_choice(bool on);
 
 // The volume and the size that the window was given: once a frame, to write them when they have
 // stayed for a second, and at the session's end.
@@ -42,6 +48,9 @@ uint32_t psx_host_video_restart_bits_backend(const PsxHostVideoSettings* current
 
 // Applies what can change now and saves the rest. Returns RESTART_... for what still waits.
 uint32_t psx_video_apply_live(const PsxHostVideoSettings* settings);
+
+// How many changes of settings.toml have failed. Any thread.
+uint32_t psx_video_unsaved_choices(void);
 
 // Whether the internal resolution can change while the game runs.
 int psx_video_resolution_is_live(void);
