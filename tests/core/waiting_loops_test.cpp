@@ -42,10 +42,45 @@ TEST_F(IdleSkip, WaitingTakesNoWorkAndCountsRight) {
     i_mask = 1u << IRQ_VBLANK;
 
     const uint64_t start = psx_cycle_count;
+    psx_write_word(LOOP, 0x1460FFFF);      // bne v1, zero, LOOP
+    psx_write_word(LOOP + 4, 0x2463FFFF);  // addiu v1, v1, -1
     cpu.gpr[3] = 1000000;
     EXPECT_LT(rounds_to_vblank([&] { cpu.gpr[3]--; }), 100);
     EXPECT_EQ(1000000 - cpu.gpr[3], (psx_cycle_count - start) / ROUND);
     EXPECT_EQ(g_vblank_raise_count, 1u);
+}
+
+// Counting loops end where their branch says.
+TEST_F(IdleSkip, CountersAreSkippedAsFarAsTheBranchProves) {
+    constexpr uint32_t COUNTED = 0x2463FFFF;  // addiu v1, v1, -1
+    struct Loop {
+        uint32_t code[5];
+        uint32_t first, last;
+        bool skipped;
+    };
+    const Loop loops[] = {
+        {{0x1464FFFF, COUNTED}, 5000, 4000, true},                  // bne v1, a0
+        {{COUNTED, 0x1C60FFFE, 0}, 3000, 0, true},                  // bgtz v1
+        {{COUNTED, 0x0064102B, 0x1040FFFD, 0}, 5000, 4000, false},  // sltu v0, v1, a0; beqz v0
+        {{0x00031080, 0x1464FFFE, COUNTED}, 5000, 4000, false},     // sll v0, v1, 2; bne v1, a0
+    };
+    for (const Loop& loop : loops) {
+        interrupts_init();
+        psx_idle_skip_reset();
+        for (uint32_t i = 0; i < 5; i++) {
+            psx_write_word(LOOP + 4 * i, loop.code[i]);
+        }
+        cpu.gpr[3] = loop.first;
+        cpu.gpr[4] = loop.last;
+        int rounds = 0;
+        for (; cpu.gpr[3] != loop.last && rounds < 5000; rounds++) {
+            cpu.gpr[3]--;
+            psx_native_span_charge(ROUND);
+            psx_block_end(&cpu, LOOP);
+        }
+        EXPECT_EQ(cpu.gpr[3], loop.last);
+        EXPECT_EQ(rounds < 100, loop.skipped) << rounds;
+    }
 }
 
 TEST_F(IdleSkip, LoopsThatWorkAreLeftAlone) {

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 
 #include "core/code/precise_slices.h"
 #include "core/cpu/exceptions.h"
+#include "core/cpu/interpreter.h"
+#include "core/cpu/mips_instruction.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "guest/dispatch_state.h"
@@ -14,9 +17,9 @@
 
 // A loop shows itself by its check point: the guest comes back there with the same registers, or
 // with one of them smaller by one, after the same number of cycles, having stored nothing and
-// touched no port. After four equal rounds the rest of the waiting is skipped. At check points that
-// the game's configuration names, the counter may stand in memory instead, and the loop may contain
-// other check points.
+// touched no port. After four equal rounds the rest of the waiting is skipped, as far as the loop's
+// branch is sure to go back. At check points that the game's configuration names, the counter may
+// stand in memory instead, and the loop may contain other check points.
 //
 // Following the guest from check to check slows it down. When many checks in a row show no loop,
 // the next ones are let pass, and more of them each time: a loop that waits is still there a little
@@ -35,6 +38,7 @@ constexpr uint64_t MAX_SKIP_CYCLES = 1200000;
 constexpr uint32_t ROUNDS_BEFORE_SKIP = 3;
 constexpr int MAX_CHECK_POINTS_IN_LOOP = 8;
 constexpr int CHECKS_WITHOUT_LOOP = 16;
+constexpr uint32_t LONGEST_LOOP_BYTES = 256;  // of one that counts in a register
 constexpr uint64_t LOOK_AWAY_CYCLES = 4096, LONGEST_LOOK_AWAY = 65536;
 
 // What a round changes: nothing, one register, or too much to be a waiting loop.
@@ -178,6 +182,53 @@ Round measure(const CPUState* cpu, bool stored) {
     return {cycles, counter, stored, s.check_points};
 }
 
+bool mentions(const Instruction& in, uint32_t reg) {
+    return in.rs() == reg || in.rt() == reg || (in.opcode() == 0 && in.rd() == reg);
+}
+
+// The branch at the end of the loop at `head`, if the register `counter` serves it alone and falls
+// in one place; otherwise nothing. Whatever else depends on a counter may change in any round.
+std::optional<Instruction> find_counting_branch(uint32_t head, uint32_t counter) {
+    int steps = 0;
+    const auto is_harmless = [&](const Instruction& in) {
+        const bool is_step = in.operation() == Operation::ADDIU && in.rs() == counter &&
+                             in.rt() == counter && in.signed_immediate() == uint32_t(-1);
+        steps += is_step;
+        return is_step || !mentions(in, counter);
+    };
+    for (uint32_t pc = head; pc - head < LONGEST_LOOP_BYTES; pc += 4) {
+        const Instruction in(fetch_word(pc), pc);
+        if (in.transfers_control()) {
+            const bool goes_back = psx_same_place(in.branch_target(), head);
+            const bool counts = is_harmless(Instruction(fetch_word(pc + 4), pc + 4)) && steps == 1;
+            return goes_back && counts ? std::optional(in) : std::nullopt;
+        }
+        if (!is_harmless(in)) {
+            break;
+        }
+    }
+    return std::nullopt;
+}
+
+// How often a loop goes back for certain while its counter falls.
+uint32_t certain_rounds(const CPUState* cpu, uint32_t counter) {
+    const std::optional<Instruction> branch = find_counting_branch(s.candidate, counter);
+    if (!branch) {
+        return 0;
+    }
+    if (!mentions(*branch, counter)) {
+        return UINT32_MAX;
+    }
+    const uint32_t value = cpu->gpr[counter];
+    uint32_t left = 0;
+    if (branch->operation() == Operation::BNE) {
+        left = value - cpu->gpr[branch->rs() == counter ? branch->rt() : branch->rs()];
+    } else if (branch->operation() == Operation::BGTZ && int32_t(value) > 0) {
+        left = value;
+    }
+    return left ? left - 1 : 0;
+}
+
 // Whole rounds up to the next event that could end the waiting.
 uint32_t rounds_to_skip(const CPUState* cpu) {
     psx_devices_service_to_now();
@@ -192,8 +243,7 @@ uint32_t rounds_to_skip(const CPUState* cpu) {
     uint32_t rounds =
         s.round.check_points ? (distance - 1) / cycles : (distance + cycles - 1) / cycles;
     if (s.round.counter > 0) {
-        const uint32_t left = cpu->gpr[s.round.counter];
-        rounds = std::min(rounds, left ? left - 1 : 0);
+        rounds = std::min(rounds, certain_rounds(cpu, uint32_t(s.round.counter)));
     }
     if (s.round.memory_counter) {
         rounds = std::min(rounds, s.visit.store_value - 1);

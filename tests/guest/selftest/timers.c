@@ -1,4 +1,4 @@
-// The root counters against each other and against VBlank.
+// The root counters against each other and against VBlank, and loops that pass time by counting.
 #include "selftest.h"
 
 enum { FRAME_CYCLES = 564480, PAL_FRAME_CYCLES = 677376, HBLANK_CYCLES = 2146 };
@@ -19,6 +19,22 @@ static uint32_t frame_length(void) {
     const uint16_t start = TIMER_COUNT(2);
     wait_for_vblank();
     return (uint16_t)(TIMER_COUNT(2) - start);
+}
+
+// Down to another number than 0.
+static bool count_down(void) {
+    uint32_t count, other;
+    __asm__ volatile(
+        ".set push\n .set noreorder\n lui %0, 0x20\n lui %1, 0x10\n"
+        "1: bne %0, %1, 1b\n addiu %0, %0, -1\n .set pop"
+        : "=&r"(count), "=&r"(other));
+    EXPECT_EQUAL(count, 0xFFFFF);
+    __asm__ volatile(
+        ".set push\n .set noreorder\n lui %0, 0x20\n"
+        "1: addiu %0, %0, -1\n lui %1, 0x10\n sltu %1, %0, %1\n beqz %1, 1b\n nop\n .set pop"
+        : "=&r"(count), "=&r"(other));
+    EXPECT_EQUAL(count, 0xFFFFF);
+    return true;
 }
 
 bool test_timers(void) {
@@ -50,5 +66,5 @@ bool test_timers(void) {
     I_MASK &= ~IRQ_TIMER2;
     close_event(event);
     EXPECT(about(passed, 8 * 5000, 3000));  // the kernel takes its time to tell
-    return true;
+    return count_down();
 }
