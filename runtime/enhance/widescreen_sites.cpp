@@ -58,9 +58,9 @@ void update_live() {
     const auto any = [](const auto&... tables) { return (!tables.empty() || ...); };
     const WidescreenGame& game = widescreen_game();
     const WidescreenGame::Cull& cull = game.cull;
-    s.has_special =
-        any(game.signed_x_bound, cull.packed_x, cull.angle, cull.masked_reject, cull.keep,
-            cull.scale, cull.sxy, cull.aspect_cone.sites, clips.by_zero, clips.by_sign);
+    s.has_special = any(game.signed_x_bound, cull.packed_x, cull.angle, cull.masked_reject,
+                        cull.keep, cull.scale, cull.sxy, cull.aspect_cone.sites,
+                        cull.nclip_exact_sites, clips.by_zero, clips.by_sign);
     g_interpreter_sites_live =
         s.has_special || !s.listed.empty() || cull.auto_backdrop ||
         (cull.auto_screen_x && !cull.screen_w_imms.empty() && !cull.screen_h_imms.empty());
@@ -139,17 +139,6 @@ ClipSite* clip_site(std::vector<ClipSite>& sites, uint32_t pc, uint32_t word) {
     return found == sites.end() ? nullptr : &*found;
 }
 
-bool takes(Instruction in, int sign) {
-    switch (in.operation()) {
-        case Operation::BGTZ:
-            return sign > 0;
-        case Operation::BLEZ:
-            return sign <= 0;
-        default:
-            return in.rt() == 0 ? sign < 0 : sign >= 0;  // BLTZ, BGEZ
-    }
-}
-
 }  // namespace
 
 void psx_mod_set_native_wide_nclip_zero_sites(const uint32_t* addresses, const uint32_t* words,
@@ -184,7 +173,7 @@ bool psx_ws_nclip_branch(uint32_t pc, uint32_t word, int32_t value, bool taken) 
     } else if (const ClipSite* site = clip_site(clips.by_sign, pc, word)) {
         const auto exact_sign =
             site->one_before ? gte_nclip_native_wide_previous_sign : gte_nclip_native_wide_sign;
-        decision = exact_sign(value, &sign) ? takes(Instruction(word, pc), sign) : taken;
+        decision = exact_sign(value, &sign) ? is_taken_by_sign(Instruction(word), sign) : taken;
     }
     clips.rescues += decision != taken;
     return decision;

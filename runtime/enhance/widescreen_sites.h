@@ -72,8 +72,8 @@ struct WidescreenListedSite {
 
 struct WidescreenSites {
     std::vector<WidescreenListedSite> listed;  // ascending
-    bool has_special = false;                  // others than those lists name: records of the
-                                               // game's, or a plugin's sites
+    bool has_special = false;                  // more is to be asked than a number's size: records
+                                               // of the game's, a plugin's sites, exact signs
 };
 
 const WidescreenSites& widescreen_sites();

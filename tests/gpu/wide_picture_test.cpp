@@ -619,6 +619,13 @@ TEST_F(WidePicture, KeepsTrianglesThatTheConsoleOnlySeemsToSeeFromBehind) {
     EXPECT_TRUE(dropped({{10, 10}, {30, 10.75}, {20, 10.25}}));
     psx_mod_set_native_wide_nclip_zero_sites(nullptr, nullptr, 0);
 
+    game_.cull.nclip_exact_sites = {PLACE};
+    widescreen_set_game(game_);
+    EXPECT_FALSE(dropped(wall));
+    EXPECT_TRUE(dropped({{10, 10}, {30, 10.75}, {20, 10.25}}));
+    game_.cull.nclip_exact_sites = {};
+    widescreen_set_game(game_);
+
     EXPECT_EQ(gte_nclip_exact_sign(0, PLACE), -1);
     say(&WidescreenGame::precise_nclip, false);
     EXPECT_EQ(gte_nclip_exact_sign(0, PLACE), 0) << "that triangle is long gone";

@@ -5,6 +5,7 @@
 
 #include "core/code/backdrop_columns.h"
 #include "core/code/code_coherence.h"
+#include "core/cpu/gte_precision.h"
 #include "core/cpu/interpreter.h"
 #include "core/cpu/mips_instruction.h"
 #include "core/memory/address_map.h"
@@ -330,6 +331,9 @@ int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken
         if (const auto* site = site_at(widescreen_game().cull.masked_reject, in)) {
             taken = (uint32_t(value) & site->reject_mask) != 0;
         }
+    }
+    if (lists.have(WS_NCLIP_EXACT)) {
+        taken = is_taken_by_sign(in, gte_nclip_exact_sign(value, pc));
     }
     return psx_ws_nclip_branch(pc, word, value, taken != 0);
 }

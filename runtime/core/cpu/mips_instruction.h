@@ -108,6 +108,18 @@ class Instruction {
     uint32_t place_;
 };
 
+// Whether BLEZ, BGTZ, BLTZ or BGEZ goes to its target, for a register with this sign.
+inline bool is_taken_by_sign(const Instruction& branch, int sign) {
+    switch (branch.operation()) {
+        case Operation::BGTZ:
+            return sign > 0;
+        case Operation::BLEZ:
+            return sign <= 0;
+        default:
+            return branch.rt() & 1 ? sign >= 0 : sign < 0;
+    }
+}
+
 // The registers that an operation reads or writes. BY_FORM: that depends on further fields.
 enum RegisterRole : uint8_t {
     ROLE_RS = 1,
