@@ -56,6 +56,14 @@ TEST_F(Interpreter, DivisionHasAResultForEveryOperand) {
     }
 }
 
+TEST_F(Interpreter, ABranchInADelaySlotIsNotRun) {
+    cpu.gpr[T0] = KERNEL;
+    run(GAME, {beq(0, 0, 4), jr(T0)}, 1);
+    EXPECT_EQ(cpu.pc, GAME + 20);
+    EXPECT_FALSE(g_interpreter_abort.active);
+    EXPECT_EQ(g_interpreter_abort.pc, GAME + 4);
+}
+
 TEST_F(Interpreter, RefusesWhatItCannotRunWithoutATrace) {
     struct Case {
         std::vector<uint32_t> words;
@@ -67,7 +75,6 @@ TEST_F(Interpreter, RefusesWhatItCannotRunWithoutATrace) {
         {{immediate(1, T0, 5, 4)}, "REGIMM rt", GAME},
         {{0x42000001}, "COP0 op", GAME},
         {{0x49000000}, "COP2 op", GAME},
-        {{beq(0, 0, 4), jr(T0)}, "control-transfer in delay slot", GAME + 4},
     };
     for (const Case& c : cases) {
         g_interpreter_abort = {};

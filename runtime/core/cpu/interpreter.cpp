@@ -55,13 +55,15 @@ int address_error(CPUState* cpu, Instruction in, uint32_t code, uint32_t address
 }
 
 // Runs the instruction after a branch. False when control is elsewhere now: the instruction raised
-// an exception or was refused, and the branch must leave cpu->pc alone.
+// an exception or was refused, and the branch must leave cpu->pc alone. A branch there is not run
+// at all: the refusal is recorded, and the first branch goes on.
 bool delay_slot(CPUState* cpu, uint32_t branch_pc) {
     const uint32_t pc = branch_pc + 4;
     const Instruction in(fetch_word(pc), pc, true);
     if (in.transfers_control()) {
         refuse(in, "control-transfer in delay slot");
-        return false;
+        g_interpreter_abort.active = 0;
+        return true;
     }
     g_dirty_ram_insns_run++;
     uint32_t next;

@@ -30,7 +30,7 @@ static inline uint32_t fetch_word(uint32_t address) {
 }
 
 // The last refused instruction. A refusal sets `active`; whoever runs instructions reads it after
-// each and clears it.
+// each and clears it. Only a branch in a delay slot is refused without ending anything.
 typedef struct InterpreterAbort {
     uint8_t active;
     uint32_t pc;
