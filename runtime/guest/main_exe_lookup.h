@@ -14,7 +14,7 @@
 #include "core/code/guest_spans.h"
 #include "core/code/load_store_shadow.h"
 #include "core/cpu/exceptions.h"
-#include "core/memory/address_map.h"
+#include "core/memory/memory_bus.h"
 #include "core/time/vsync_fast_path.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
@@ -26,7 +26,7 @@
     ((PSX_GAME_TEXT_SIZE + (1u << PSX_GAME_PAGE_SHIFT) - 1) >> PSX_GAME_PAGE_SHIFT)
 
 int psx_game_address_in_text(uint32_t address) {
-    const uint32_t page_start = psx_physical(address) & ~((1u << PSX_GAME_PAGE_SHIFT) - 1);
+    const uint32_t page_start = psx_place_of(address) & ~((1u << PSX_GAME_PAGE_SHIFT) - 1);
     return (page_start - psx_physical(PSX_GAME_TEXT_START)) >> PSX_GAME_PAGE_SHIFT <
            PSX_GAME_TEXT_PAGES;
 }

@@ -25,6 +25,11 @@ extern uint32_t g_psx_ram_size;  // bytes in use: 2 MiB, or 8 MiB in the large m
 extern uint32_t g_psx_ram_mask;  // size - 1
 extern uint8_t g_psx_scratchpad[PSX_SCRATCHPAD_BYTES];
 
+// The physical address, and in RAM that of the memory itself, through whichever mirror.
+static inline uint32_t psx_place_of(uint32_t address) {
+    return psx_is_ram(address) ? address & g_psx_ram_mask : psx_physical(address);
+}
+
 // Whether a load at this guest address may read `g_psx_ram` itself. RAM outside the usual segments
 // is left to the bus.
 static inline int psx_ram_load_is_direct(uint32_t address) {

@@ -1,5 +1,5 @@
-// Calls that do not simply return: deep recursion, a callee that leaves by a saved state, and a
-// stack that moves into the scratchpad for a while.
+// Calls that do not simply return: deep recursion, a callee that leaves by a saved state, a stack
+// that moves into the scratchpad for a while, and functions at other addresses than their own.
 #include "selftest.h"
 
 enum { DEPTH = 2000 };
@@ -34,8 +34,37 @@ static bool leave_by_saved_state(void) {
 // Calls `code` with its stack in the scratchpad.
 uint32_t call_on_scratchpad(uint32_t (*code)(uint32_t), uint32_t argument);
 
+// The same memory shows itself in three segments, and in each of them several times.
+static bool call_through_mirrors(void) {
+    const uint32_t place = (uint32_t)sum_down & 0x1FFFFFFF;
+    for (uint32_t mirror = 0; mirror < 0x800000; mirror += 0x200000) {
+        for (int segment = 0; segment < 6; segment++) {
+            if (segment == 0 || segment >= 4) {
+                uint32_t (*const call)(uint32_t) =
+                    (void*)((uint32_t)segment << 29 | mirror | place);
+                EXPECT_EQUAL(call(20), 210);
+            }
+        }
+    }
+    return true;
+}
+
+// A branch in another one's delay slot is passed over.
+static bool branch_in_delay_slot(void) {
+    uint32_t result = 0;
+    __asm__ volatile(
+        ".set push\n .set noreorder\n .set nomacro\n"
+        " beqz $zero, 1f\n .word 0x10000003\n"  // b 2f
+        " addiu %0, %0, 1\n"
+        "1: addiu %0, %0, 16\n nop\n"
+        "2: addiu %0, %0, 256\n .set pop"
+        : "+r"(result));
+    EXPECT_EQUAL(result, 272);
+    return true;
+}
+
 bool test_calls(void) {
     EXPECT_EQUAL(sum_down(DEPTH), DEPTH * (DEPTH + 1) / 2);
     EXPECT_EQUAL(call_on_scratchpad(sum_down, 20), 210);
-    return leave_by_saved_state();
+    return call_through_mirrors() && branch_in_delay_slot() && leave_by_saved_state();
 }
