@@ -10,6 +10,7 @@
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_match.h"
 #include "core/code/executed_code.h"
+#include "core/cpu/interrupt_checks.h"
 #include "core/memory/memory_bus.h"
 #include "core/memory/store_guards.h"
 #include "guest/bios_backends.h"
@@ -337,7 +338,11 @@ void code_coherence_store_seen(uint32_t phys, uint32_t value, uint32_t width) {
         note_kernel_store(phys);
     }
     if (interest & CODE_PAGE_TEXT) {
+        const uint32_t generation = g_text_code_gen;
         note_text_store(phys, value, width);
+        if (g_text_code_gen != generation) {
+            psx_leave_changed_code();
+        }
     }
     if (interest & CODE_PAGE_EXECUTED) {
         executed_code_note_store(phys);
@@ -346,6 +351,7 @@ void code_coherence_store_seen(uint32_t phys, uint32_t value, uint32_t width) {
         s_page_writes[page]++;
         overlay_loader_note_code_write();
         overlay_loader_active_write_check(phys, width);
+        psx_leave_changed_code();
     }
 }
 
@@ -358,6 +364,7 @@ void dirty_ram_mark_executable_range(uint32_t first, uint32_t length) {
         compare_text_page_again(page);
     });
     g_dirty_ram_code_gen++;
+    psx_leave_changed_code();
 }
 
 int dirty_ram_is_dirty(uint32_t address) {

@@ -56,6 +56,7 @@ struct State {
     uint16_t last_block_reason = BLOCK_NONE_YET;
     uint32_t last_istat;
     uint64_t next_maintenance;
+    bool code_has_changed;  // since a generated function was entered
 
     uint32_t host_calls;
 

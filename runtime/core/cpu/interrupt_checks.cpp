@@ -243,7 +243,17 @@ void psx_interrupts_count_as_checked(uint32_t pc) {
     s.last_check_cycle = psx_cycle_count;
 }
 
+void psx_leave_changed_code() {
+    s.code_has_changed = true;
+    psx_end_quiet();
+}
+
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
+    if (s.code_has_changed) {
+        s.code_has_changed = false;
+        cpu->pc = pc;
+        return 1;
+    }
     return !psx_interrupts_checked_at_current_cycle(pc) &&
            psx_check_interrupts_at_block_end(cpu, pc);
 }

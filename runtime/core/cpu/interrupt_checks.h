@@ -35,6 +35,10 @@ static inline int psx_block_end(CPUState* cpu, uint32_t next_pc) {
            psx_check_interrupts_at_block_end(cpu, next_pc);
 }
 
+// Code has changed, and a generated function that runs now may hold the old one: it leaves at its
+// next block, so that the dispatch loop chooses again.
+void psx_leave_changed_code(void);
+
 // The same before code at `pc` runs, which may have been checked in this very cycle.
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc);
 
