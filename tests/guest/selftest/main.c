@@ -23,6 +23,7 @@ static const struct {
     {"timers", test_timers},
     {"events", test_events},
     {"interrupts", test_interrupts},
+    {"handlers", test_handlers},
     {"threads", test_threads},
     {"kernel", test_kernel},
     {"code", test_changed_code},

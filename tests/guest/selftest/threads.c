@@ -1,4 +1,5 @@
-// Two threads that pass a counter to each other, and a handler that takes the processor away.
+// Threads that pass a counter to each other, and handlers that take the processor away: at every
+// frame, and in the middle of long computations.
 #include "selftest.h"
 
 enum { TURNS = 100 };
@@ -63,7 +64,69 @@ static bool take_turns(void) {
     return true;
 }
 
+// Three threads compute, each with its own numbers, while a timer takes turns with them.
+enum { SLICED = 3, SLICE_CYCLES = 7001, ROUNDS = 3 };
+
+static uint32_t sliced_stacks[SLICED][256];
+static uint32_t sliced[SLICED];
+static volatile uint32_t results[SLICED], rounds[SLICED];
+
+static uint32_t compute(uint32_t value) {
+    for (uint32_t i = 1; i < 10000; i++) {
+        uint32_t high;
+        value = value * 69069 + i;
+        value ^= value / i + value % (i | 1);
+        __asm__("multu %1, %2\n mfhi %0" : "=r"(high) : "r"(value), "r"(i) : "hi", "lo");
+        value += high;
+    }
+    return value;
+}
+
+static void compute_for_ever(uint32_t thread) {
+    for (;;) {
+        results[thread] = compute(thread);
+        rounds[thread]++;
+    }
+}
+
+static void compute_1(void) {
+    compute_for_ever(1);
+}
+
+static void compute_2(void) {
+    compute_for_ever(2);
+}
+
+static void take_next_thread(void) {
+    static int turn;
+    turn = (turn + 1) % SLICED;
+    change_thread(sliced[turn]);
+}
+
+static bool share_time(void) {
+    const uint32_t expected[SLICED] = {compute(0), compute(1), compute(2)};
+    sliced[0] = BOOT_THREAD;
+    sliced[1] = open_thread(compute_1, sliced_stacks[1] + 250, 0);
+    sliced[2] = open_thread(compute_2, sliced_stacks[2] + 250, 0);
+    const uint32_t event = open_event(CLASS_TIMER(2), SPEC_COUNTED, EVENT_CALLS, take_next_thread);
+    enable_event(event);
+    TIMER_TARGET(2) = SLICE_CYCLES;
+    TIMER_MODE(2) = 0x0258;
+    I_MASK |= IRQ_TIMER2;
+    while (rounds[1] < ROUNDS || rounds[2] < ROUNDS) {
+        EXPECT_EQUAL(compute(0), expected[0]);
+    }
+    I_MASK &= ~IRQ_TIMER2;
+    TIMER_MODE(2) = 0;
+    close_event(event);
+    close_thread(sliced[1]);
+    close_thread(sliced[2]);
+    EXPECT_EQUAL(results[1], expected[1]);
+    EXPECT_EQUAL(results[2], expected[2]);
+    return true;
+}
+
 bool test_threads(void) {
     // The second time a new thread has the old one's place.
-    return take_turns() && take_turns() && change_from_handler() && take_turns();
+    return take_turns() && take_turns() && change_from_handler() && take_turns() && share_time();
 }
