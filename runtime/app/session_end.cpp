@@ -16,7 +16,7 @@
 #include "app/stages.h"
 #include "codegen/background_compile.h"
 #include "codegen/overlay_capture.h"
-#include "core/code/function_trace.h"
+#include "core/code/function_records.h"
 #include "core/code/precise_slices.h"
 #include "core/cpu/interpreter.h"
 #include "core/cpu/scheduler.h"
@@ -51,8 +51,8 @@ void write_exit_trace() {
     const CPUState& cpu = *running_cpu;
     constexpr uint64_t TAIL = 128;
     constexpr int WORDS = 40, BELOW_STACK = 64;
-    const FunctionEntryRecord* ring = fntrace_ring();
-    const uint64_t count = ring ? g_fntrace_seq : 0;
+    const FunctionEntryRing& ring = fntrace_ring();
+    const uint64_t count = ring.total();
     std::FILE* file = std::fopen("psx_cps_exit_trace.json", "wb");
     if (!file) {
         return;
@@ -61,8 +61,8 @@ void write_exit_trace() {
                  "{\n  \"final_pc\": \"0x%08X\",\n  \"final_ra\": \"0x%08X\",\n  \"final_sp\": "
                  "\"0x%08X\",\n  \"fntrace_seq\": %llu,\n  \"tail\": [\n",
                  cpu.pc, cpu.gpr[GPR_RA], cpu.gpr[GPR_SP], (unsigned long long)count);
-    for (uint64_t seq = count - std::min(count, TAIL); seq < count; ++seq) {
-        const FunctionEntryRecord& entry = ring[seq % FNTRACE_RING_SIZE];
+    for (uint64_t seq = ring.newest_from(TAIL); seq < count; ++seq) {
+        const FunctionEntryRecord& entry = ring[seq];
         std::fprintf(file,
                      "    {\"seq\":%llu,\"frame\":%u,\"target\":\"0x%08X\",\"ra\":\"0x%08X\","
                      "\"sp\":\"0x%08X\",\"a0\":\"0x%08X\",\"a1\":\"0x%08X\"}%s\n",

@@ -21,35 +21,11 @@ namespace {
 constexpr int32_t BURST_GAP_FRAMES = 30;
 constexpr uint64_t NO_RECORD = UINT64_MAX;
 
-template <typename Entry, size_t Size>
-struct Ring {
-    Entry entries[Size];
-    uint64_t count = 0;
-
-    Entry& add() {
-        Entry& entry = entries[count % Size];
-        entry = {};
-        entry.sequence = count++;
-        return entry;
-    }
-    uint64_t get(const Entry** ring) const {
-        *ring = entries;
-        return count;
-    }
-    void clear() {
-        std::fill_n(entries, std::min<uint64_t>(count, Size), Entry{});
-        count = 0;
-    }
-    // Null when the entry was never written or is overwritten.
-    Entry* find(uint64_t n) {
-        return n < count && count - n <= Size ? &entries[n % Size] : nullptr;
-    }
-};
-
-Ring<CdromTraceEntry, CDROM_TRACE_ENTRIES> trace_ring;
-Ring<CdromCommandEntry, CDROM_COMMAND_ENTRIES> command_ring;
-Ring<CdromSectorEntry, CDROM_SECTOR_ENTRIES> sector_ring;
-Ring<CdromTimingRecord, CDROM_TIMING_RECORDS> timing_ring;
+CdromTraceRing trace_ring;
+CdromCommandRing command_ring;
+CdromSectorRing sector_ring;
+CdromTimingRing timing_ring;
+CdromBurstRing bursts;
 
 // Records of the sector that is due, of the one held back, and of the last one with a response.
 struct TimedSectors {
@@ -65,16 +41,13 @@ struct TimingWindow {
 };
 TimingWindow window;
 
-CdromBurst bursts[CDROM_BURSTS];
-uint32_t burst_count = 0;
-
 // Gives the record its flags; null when it is gone.
 CdromTimingRecord* mark(uint64_t record, uint8_t flags) {
-    CdromTimingRecord* found = timing_ring.find(record);
-    if (found) {
-        found->flags |= flags;
+    if (!timing_ring.keeps(record)) {
+        return nullptr;
     }
-    return found;
+    timing_ring[record].flags |= flags;
+    return &timing_ring[record];
 }
 
 // Where the guest is and what the interrupt controller shows.
@@ -105,7 +78,7 @@ int32_t current_frame() {
 }
 
 void trace(char kind, uint32_t argument, uint32_t value, uint8_t extra) {
-    CdromTraceEntry& entry = trace_ring.add();
+    CdromTraceEntry& entry = trace_ring.add({});
     stamp(entry);
     entry.argument = argument;
     entry.value = value;
@@ -132,7 +105,7 @@ void trace(char kind, uint32_t argument, uint32_t value, uint8_t extra) {
 }
 
 void record_command(char kind, uint8_t command, const Bytes16& params) {
-    CdromCommandEntry& entry = command_ring.add();
+    CdromCommandEntry& entry = command_ring.add({});
     stamp(entry);
     entry.cycle = now();
     entry.kind = kind;
@@ -161,7 +134,7 @@ void record_command(char kind, uint8_t command, const Bytes16& params) {
 }
 
 void record_sector(int32_t lba, const Sector& sector, bool placed, bool played) {
-    CdromSectorEntry& entry = sector_ring.add();
+    CdromSectorEntry& entry = sector_ring.add({});
     entry.lba = lba;
     entry.size = sector.length;
     entry.frame = uint32_t(current_frame());
@@ -181,11 +154,10 @@ void record_sector(int32_t lba, const Sector& sector, bool placed, bool played) 
 void record_burst_sector() {
     const int32_t frame = current_frame();
     const int64_t ms = int64_t(psx_host_mono_ms());
-    if (burst_count == 0 ||
-        bursts[(burst_count - 1) % CDROM_BURSTS].last_frame + BURST_GAP_FRAMES < frame) {
-        bursts[burst_count++ % CDROM_BURSTS] = {.first_frame = frame, .first_ms = ms};
+    if (bursts.total() == 0 || bursts.newest().last_frame + BURST_GAP_FRAMES < frame) {
+        bursts.add({.first_frame = frame, .first_ms = ms});
     }
-    CdromBurst& burst = bursts[(burst_count - 1) % CDROM_BURSTS];
+    CdromBurst& burst = bursts.newest();
     ++burst.sectors;
     burst.last_frame = frame;
     burst.last_ms = ms;
@@ -200,12 +172,12 @@ void note_empty_read() {
 }
 
 void time_sector_due() {
-    CdromTimingRecord& record = timing_ring.add();
+    CdromTimingRecord& record = timing_ring.add({});
     record.actual = now();
     record.scheduled = drive.sector_deadline ? drive.sector_deadline : record.actual;
     record.frame = uint32_t(current_frame());
     record.lba = drive.read_lba();
-    timed.due = record.sequence;
+    timed.due = timing_ring.total() - 1;
 }
 
 void time_sector_deferred() {
@@ -238,14 +210,135 @@ void time_interrupt_raised() {
 
 using namespace cdrom;
 
-uint64_t cdrom_debug_get_trace(const CdromTraceEntry** ring) {
-    return trace_ring.get(ring);
+// ---- What the records hold ----
+
+void CdromTraceEntry::list_fields(uint64_t number, JsonObject& to) const {
+    static constexpr struct {
+        char kind;
+        const char* name;
+    } KINDS[] = {{'A', "xa_audio"}, {'C', "cmd"},         {'D', "dma"},        {'F', "fire_irq"},
+                 {'I', "set_irq"},  {'N', "init"},        {'O', "overwrite"},  {'P', "int1_lost"},
+                 {'R', "read"},     {'S', "sector"},      {'W', "write"},      {'X', "xa_unsupported"},
+                 {'a', "xa_skip"},  {'d', "cdda_sector"}, {'f', "irq_masked"}, {'s', "sector_skip"}};
+    const auto* named = std::ranges::find(KINDS, kind, [](const auto& one) { return one.kind; });
+    to.add({{"seq", number},
+            {"kind", named == std::end(KINDS) ? "unknown" : named->name},
+            {"addr", hex(argument)},
+            {"val", hex(value)},
+            {"w", extra},
+            {"func", hex(function)},
+            {"pc", hex(store_pc)},
+            {"frame", frame},
+            {"i_stat", hex(i_stat)},
+            {"index", index},
+            {"stat", hex(status, 2)},
+            {"request", hex(request, 2)},
+            {"irq_enable", hex(irq_enable, 2)},
+            {"irq_flag", hex(irq_flag, 2)},
+            {"mode", hex(mode, 2)},
+            {"param", param_count},
+            {"resp_read", response_pos},
+            {"resp_count", response_count},
+            {"sector_avail", data_waits},
+            {"sector_pos", data_pos},
+            {"sector_size", data_length},
+            {"pending_cmd", hex(pending_command, 2)},
+            {"pending", pending},
+            {"pending_delay", pending_cycles},
+            {"reading", reading},
+            {"read_cmd", hex(read_command, 2)},
+            {"read_delay", sector_countdown}});
 }
-uint64_t cdrom_debug_get_command_history(const CdromCommandEntry** ring) {
-    return command_ring.get(ring);
+
+void CdromCommandEntry::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"cycle", cycle},
+            {"frame", frame},
+            {"kind", kind == 'C' ? "exec" : kind == 'Q' ? "queued" : "unknown"},
+            {"cmd", hex(command, 2)},
+            {"param_count", param_count},
+            {"params", hex_bytes(params, std::min<size_t>(param_count, sizeof params))},
+            {"stat", hex(status, 2)},
+            {"request", hex(request, 2)},
+            {"irq_enable", hex(irq_enable, 2)},
+            {"irq_flag", hex(irq_flag, 2)},
+            {"mode", hex(mode, 2)},
+            {"seek_msf", list({setloc_minute, setloc_second, setloc_frame})},
+            {"read_msf", list({read_minute, read_second, read_frame})},
+            {"read_cmd", hex(read_command, 2)},
+            {"reading", reading},
+            {"pending_cmd", hex(pending_command, 2)},
+            {"pending", pending},
+            {"queued_cmd", hex(queued_command, 2)},
+            {"queued", queued},
+            {"func", hex(function)},
+            {"pc", hex(store_pc)},
+            {"i_stat", hex(i_stat)},
+            {"response", hex_bytes(response, std::min<size_t>(response_count, sizeof response))}});
 }
-uint64_t cdrom_debug_get_sector_history(const CdromSectorEntry** ring) {
-    return sector_ring.get(ring);
+
+void CdromSectorEntry::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"lba", lba},
+            {"size", size},
+            {"frame", frame},
+            {"mode", hex(drive_mode, 2)},
+            {"have_raw", has_header},
+            {"raw_mode", sector_mode},
+            {"xa_file", subheader[0]},
+            {"xa_channel", subheader[1]},
+            {"xa_submode", hex(subheader[2], 2)},
+            {"xa_coding", hex(subheader[3], 2)},
+            {"data_delivered", placed},
+            {"xa_audio_delivered", played},
+            {"skip_reason", int(consumed && !played)},
+            {"bytes_len", captured},
+            {"hex", hex_text(bytes, captured)}});
+}
+
+void CdromTimingRecord::list_fields(uint64_t number, JsonObject& to) const {
+    const auto is = [this](int flag) { return int((flags & flag) != 0); };
+    to.add({{"seq", number},
+            {"lba", lba},
+            {"frame", frame},
+            {"due", scheduled},
+            {"buffer", actual},
+            {"irq_arm", stored},
+            {"intc", raised},
+            {"data", is(CDROM_TIMING_DATA)},
+            {"dma", is(CDROM_TIMING_DMA)},
+            {"pended", is(CDROM_TIMING_DEFERRED)},
+            {"lost", is(CDROM_TIMING_LOST)},
+            {"irq_armed", is(CDROM_TIMING_STORED)},
+            {"intc_seen", is(CDROM_TIMING_RAISED)}});
+}
+
+void CdromBurst::list_fields(uint64_t, JsonObject& to) const {
+    to.add({{"start_frame", first_frame},
+            {"end_frame", last_frame},
+            {"frames", last_frame - first_frame + 1},
+            {"ms", last_ms - first_ms},
+            {"sectors", sectors},
+            {"rate", rate},
+            {"divisor", divisor}});
+}
+
+// ---- For reports ----
+
+const CdromTraceRing& cdrom_debug_get_trace() {
+    return trace_ring;
+}
+const CdromCommandRing& cdrom_debug_get_command_history() {
+    return command_ring;
+}
+const CdromSectorRing& cdrom_debug_get_sector_history() {
+    return sector_ring;
+}
+const CdromTimingRing& cdrom_timing_records() {
+    return timing_ring;
+}
+const CdromBurstRing& cdrom_get_bursts() {
+    return bursts;
 }
 void cdrom_debug_clear_trace(void) {
     trace_ring.clear();
@@ -262,7 +355,7 @@ void cdrom_debug_snapshot(CdromDebugState* state) {
         return;
     }
     *state = {
-        .trace_count = trace_ring.count,
+        .trace_count = trace_ring.total(),
         .index = drive.index,
         .status = drive.status,
         .request = drive.request,
@@ -332,20 +425,8 @@ int cdrom_debug_copy_last_sector(int offset, int length, uint8_t* out, CdromLast
     return copied;
 }
 
-uint64_t cdrom_timing_total(void) {
-    return timing_ring.count;
-}
-
-bool cdrom_timing_record(uint64_t n, CdromTimingRecord* record) {
-    const CdromTimingRecord* found = record ? timing_ring.find(n) : nullptr;
-    if (found) {
-        *record = *found;
-    }
-    return found != nullptr;
-}
-
 void cdrom_timing_reset(void) {
-    window = {timing_ring.count, now()};
+    window = {timing_ring.total(), now()};
     counters.stream_starts = 0;
     counters.read_start = counters.pause = counters.seek = counters.motor = counters.stop = {};
 }
@@ -355,14 +436,14 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
         return 0;
     }
     constexpr uint64_t LATE_BINS[] = {64, 1024, 5000, UINT64_MAX};
-    const uint64_t records = timing_ring.count - window.first_record;
-    const uint64_t dropped = records > CDROM_TIMING_RECORDS ? records - CDROM_TIMING_RECORDS : 0;
+    const uint64_t records = timing_ring.total() - window.first_record;
+    const uint64_t dropped = records - std::min<uint64_t>(records, timing_ring.CAPACITY);
     uint64_t data = 0, exact = 0, early = 0, taken_by_dma = 0, lost = 0, deferred = 0, overdue = 0;
     uint64_t late_bins[4] = {};
     uint64_t first_scheduled = UINT64_MAX, last_actual = 0;
     Average late, stored, raised;
-    for (uint64_t n = window.first_record + dropped; n < timing_ring.count; ++n) {
-        const CdromTimingRecord& record = *timing_ring.find(n);
+    for (uint64_t n = window.first_record + dropped; n < timing_ring.total(); ++n) {
+        const CdromTimingRecord& record = timing_ring[n];
         if (!(record.flags & CDROM_TIMING_DATA)) {
             continue;
         }
@@ -439,19 +520,6 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
     return int(json.length());
 }
 
-int cdrom_get_bursts(CdromBurst* out, int max) {
-    const int count =
-        out ? std::clamp(max, 0, int(std::min<uint32_t>(burst_count, CDROM_BURSTS))) : 0;
-    for (int i = 0; i < count; ++i) {
-        out[i] = bursts[(burst_count - 1 - uint32_t(i)) % CDROM_BURSTS];
-    }
-    return count;
-}
-
-uint32_t cdrom_get_burst_total(void) {
-    return burst_count;
-}
-
 uint64_t cdrom_get_dataready_fires(void) {
     return counters.dataready;
 }
@@ -460,7 +528,5 @@ bool cdrom_load_in_progress(void) {
     if (drive.xa_active || drive.reading) {
         return !drive.xa_active;
     }
-    return burst_count > 0 &&
-           bursts[(burst_count - 1) % CDROM_BURSTS].last_frame + BURST_GAP_FRAMES >=
-               current_frame();
+    return bursts.total() > 0 && bursts.newest().last_frame + BURST_GAP_FRAMES >= current_frame();
 }

@@ -3,19 +3,11 @@
 // sees. Emulation thread only.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
+#include <cstddef>
+#include <cstdint>
 
-#include "support/c_linkage.h"
-
-// Rings hold entry n in slot n modulo their size.
-enum {
-    CDROM_TRACE_ENTRIES = 65536,
-    CDROM_COMMAND_ENTRIES = 8192,
-    CDROM_SECTOR_ENTRIES = 8192,
-    CDROM_TIMING_RECORDS = 4096,
-    CDROM_BURSTS = 128
-};
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 // `kind`: C command run (value), X second response dropped (its command) or XA sector filtered out
 // (coding), R port read, W port write, Q command queued, I response stored (type), f ... while its
@@ -24,8 +16,7 @@ enum {
 // P sector lost (LBA), A XA sector played, a XA coding unknown, D DMA word, H resident read
 // (argument: LBA), S sector read (LBA), s subheader of a sector not delivered, w lid closed (disc
 // present), d CD audio sector (LBA, extra: track).
-typedef struct CdromTraceEntry {
-    uint64_t sequence;
+struct CdromTraceEntry {
     uint32_t argument;  // the port of R and W
     uint32_t value;
     uint32_t function;  // guest function that runs
@@ -41,10 +32,12 @@ typedef struct CdromTraceEntry {
     int32_t data_pos, data_length;
     int32_t pending_cycles;  // to the second response; 0 for none
     int32_t sector_countdown;
-} CdromTraceEntry;
 
-typedef struct CdromCommandEntry {
-    uint64_t sequence;
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using CdromTraceRing = RecordRing<CdromTraceEntry, 65536>;
+
+struct CdromCommandEntry {
     uint64_t cycle;
     uint32_t frame;
     uint32_t function;
@@ -62,10 +55,12 @@ typedef struct CdromCommandEntry {
     uint8_t queued_command, queued;
     uint8_t response_count;
     uint8_t response[16];
-} CdromCommandEntry;
 
-typedef struct CdromSectorEntry {
-    uint64_t sequence;
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using CdromCommandRing = RecordRing<CdromCommandEntry, 8192>;
+
+struct CdromSectorEntry {
     int32_t lba;
     int32_t size;  // bytes placed: 2048, 2060 or 2340
     uint32_t frame;
@@ -78,7 +73,10 @@ typedef struct CdromSectorEntry {
     uint8_t consumed;      // played or dropped
     uint16_t captured;     // valid bytes below
     uint8_t bytes[128];
-} CdromSectorEntry;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using CdromSectorRing = RecordRing<CdromSectorEntry, 8192>;
 
 enum {
     CDROM_TIMING_DATA = 0x01,
@@ -90,8 +88,7 @@ enum {
 };
 
 // One sector that came due in a read stream, with its way to the guest in guest cycles.
-typedef struct CdromTimingRecord {
-    uint64_t sequence;
+struct CdromTimingRecord {
     uint64_t scheduled;
     uint64_t actual;
     uint64_t stored;  // its response was made
@@ -99,18 +96,24 @@ typedef struct CdromTimingRecord {
     uint32_t frame;
     int32_t lba;
     uint8_t flags;
-} CdromTimingRecord;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using CdromTimingRing = RecordRing<CdromTimingRecord, 4096>;
 
 // Data sectors less than half a second apart.
-typedef struct CdromBurst {
+struct CdromBurst {
     int32_t first_frame, last_frame;
     int64_t first_ms, last_ms;  // of a monotonic clock
     int32_t sectors;
     int32_t rate;     // sectors per frame of the warm route, else of the instant mode
     int32_t divisor;  // 0 on a warm route
-} CdromBurst;
 
-typedef struct CdromDebugState {
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using CdromBurstRing = RecordRing<CdromBurst, 128>;
+
+struct CdromDebugState {
     uint64_t trace_count;
     uint8_t index, status, request, irq_enable, irq_flag, mode;
     uint8_t setloc_minute, setloc_second, setloc_frame;
@@ -130,41 +133,30 @@ typedef struct CdromDebugState {
     uint8_t last_drive_mode, last_has_header;
     uint64_t deferred, lost, empty_reads, ring_overruns, consumer_waits, consumer_wait_cycles;
     uint8_t dataready_deferred;
-} CdromDebugState;
+};
 
-typedef struct CdromLastSector {
+struct CdromLastSector {
     int32_t data_waits, data_pos, data_length;  // of the data FIFO
     int32_t lba, length, frame;
     uint8_t drive_mode, has_header;
-} CdromLastSector;
+};
 
-PSX_C_BEGIN
-
-// Give the ring and return how many entries were ever written.
-uint64_t cdrom_debug_get_trace(const CdromTraceEntry** ring);
-uint64_t cdrom_debug_get_command_history(const CdromCommandEntry** ring);
-uint64_t cdrom_debug_get_sector_history(const CdromSectorEntry** ring);
-void cdrom_debug_clear_trace(void);
-void cdrom_debug_clear_command_history(void);
-void cdrom_debug_clear_sector_history(void);
+const CdromTraceRing& cdrom_debug_get_trace();
+const CdromCommandRing& cdrom_debug_get_command_history();
+const CdromSectorRing& cdrom_debug_get_sector_history();
+const CdromTimingRing& cdrom_timing_records();
+const CdromBurstRing& cdrom_get_bursts();
+void cdrom_debug_clear_trace();
+void cdrom_debug_clear_command_history();
+void cdrom_debug_clear_sector_history();
 
 void cdrom_debug_snapshot(CdromDebugState* state);
 
 // Copies up to `length` bytes of the last sector; returns how many. `info` may be null.
 int cdrom_debug_copy_last_sector(int offset, int length, uint8_t* out, CdromLastSector* info);
 
-// `cdrom_timing_record` is false for a record that does not exist or was overwritten.
-uint64_t cdrom_timing_total(void);
-bool cdrom_timing_record(uint64_t n, CdromTimingRecord* record);
-
 // Statistics since the last reset, as JSON members without braces; returns their length.
-void cdrom_timing_reset(void);
+void cdrom_timing_reset();
 int cdrom_timing_stats_json(char* buffer, size_t size);
 
-// Newest first; returns how many were copied.
-int cdrom_get_bursts(CdromBurst* bursts, int max);
-uint32_t cdrom_get_burst_total(void);
-
-uint64_t cdrom_get_dataready_fires(void);  // interrupts for data sectors
-
-PSX_C_END
+uint64_t cdrom_get_dataready_fires();  // interrupts for data sectors

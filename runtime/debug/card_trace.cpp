@@ -6,14 +6,12 @@
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "guest/dispatch_state.h"
-#include "support/record_ring.h"
 
 namespace {
 
 struct {
-    CardReadSummaryEntry reads[CARD_READS_KEPT];
-    uint32_t read_count;
-    RecordRing<CardDataWriteEntry, CARD_STORES_KEPT> stores;
+    CardReadSummary reads;
+    CardDataWriteRing stores;
     CardDataWriteEntry expected;  // what is known before the store comes
 } s;
 
@@ -21,32 +19,43 @@ struct {
 
 void card_read_summary_record(uint8_t slot, uint8_t command, uint16_t sector, uint8_t checksum,
                               uint8_t position, const uint8_t* data) {
-    if (s.read_count == CARD_READS_KEPT) {
+    if (s.reads.total() == s.reads.CAPACITY) {
         return;
     }
-    CardReadSummaryEntry& entry = s.reads[s.read_count];
-    entry = {.sequence = s.read_count,
-             .cycle = psx_get_cycle_count(),
-             .function = g_debug_current_func_addr,
-             .store_pc = g_debug_last_store_pc,
-             .sector = sector,
-             .slot = slot,
-             .command = command,
-             .checksum = checksum,
-             .position = position};
+    CardReadSummaryEntry& entry = s.reads.add({.cycle = psx_get_cycle_count(),
+                                               .function = g_debug_current_func_addr,
+                                               .store_pc = g_debug_last_store_pc,
+                                               .sector = sector,
+                                               .slot = slot,
+                                               .command = command,
+                                               .checksum = checksum,
+                                               .position = position,
+                                               .data = {}});
     if (data) {
         std::memcpy(entry.data, data, sizeof entry.data);
     }
-    s.read_count++;
 }
 
-uint32_t card_read_summary_get(const CardReadSummaryEntry** entries) {
-    *entries = s.reads;
-    return s.read_count;
+void CardReadSummaryEntry::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"cyc", cycle},
+            {"slot", slot},
+            {"cmd", hex(command, 2)},
+            {"sector", sector},
+            {"checksum", hex(checksum, 2)},
+            {"data_idx", position},
+            {"current_func", hex(function)},
+            {"last_store_pc", hex(store_pc)},
+            {"dest_ram", hex(0)},
+            {"data_peek", hex_text(data, sizeof data)}});
+}
+
+const CardReadSummary& card_read_summary_get() {
+    return s.reads;
 }
 
 void card_read_summary_reset() {
-    s.read_count = 0;
+    s.reads.clear();
 }
 
 void card_data_writes_arm(uint8_t byte, uint16_t card_state, uint8_t position, uint8_t slot) {
@@ -59,7 +68,6 @@ int card_data_store_seen(uint32_t physical, uint32_t value, uint32_t width) {
         return 0;
     }
     CardDataWriteEntry entry = s.expected;
-    entry.sequence = s.stores.total();
     entry.cycle = psx_get_cycle_count();
     entry.address = physical;
     entry.store_pc = g_debug_last_store_pc;
@@ -71,12 +79,21 @@ int card_data_store_seen(uint32_t physical, uint32_t value, uint32_t width) {
     return 1;
 }
 
-uint64_t card_data_writes_total() {
-    return s.stores.total();
+void CardDataWriteEntry::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"cyc", cycle},
+            {"addr", hex(address)},
+            {"value", hex(value)},
+            {"width", width},
+            {"mc_state", card_state},
+            {"mc_idx", position},
+            {"slot", slot},
+            {"store_pc", hex(store_pc)},
+            {"func", hex(function)}});
 }
 
-uint32_t card_data_writes_get(CardDataWriteEntry* entries, uint32_t max) {
-    return uint32_t(s.stores.copy_newest(entries, max));
+const CardDataWriteRing& card_data_writes_get() {
+    return s.stores;
 }
 
 void card_data_writes_reset() {

@@ -3,38 +3,39 @@
 // only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
-enum { CARD_READS_KEPT = 32, CARD_STORES_KEPT = 4096, CARD_READ_PEEK_BYTES = 16 };
+enum { CARD_READ_PEEK_BYTES = 16 };
 
-typedef struct CardReadSummaryEntry {
-    uint64_t sequence, cycle;
+struct CardReadSummaryEntry {
+    uint64_t cycle;
     uint32_t function;  // the guest function that ran
     uint32_t store_pc;
     uint16_t sector;
     uint8_t slot, command, checksum, position;
     uint8_t data[CARD_READ_PEEK_BYTES];
-} CardReadSummaryEntry;
 
-typedef struct CardDataWriteEntry {
-    uint64_t sequence, cycle;
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using CardReadSummary = RecordRing<CardReadSummaryEntry, 32>;
+
+struct CardDataWriteEntry {
+    uint64_t cycle;
     uint32_t address;
     uint32_t store_pc, function;
     uint32_t value;
     uint16_t card_state;
     uint8_t position, width, slot;
-} CardDataWriteEntry;
 
-PSX_C_BEGIN
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using CardDataWriteRing = RecordRing<CardDataWriteEntry, 4096>;
 
-// The first 32 reads since the last reset. Returns how many.
-uint32_t card_read_summary_get(const CardReadSummaryEntry** entries);
-void card_read_summary_reset(void);
+const CardReadSummary& card_read_summary_get();  // the first ones since the last reset
+void card_read_summary_reset();
 
-uint64_t card_data_writes_total(void);
-uint32_t card_data_writes_get(CardDataWriteEntry* entries, uint32_t max);  // newest, oldest first
-void card_data_writes_reset(void);
-
-PSX_C_END
+const CardDataWriteRing& card_data_writes_get();
+void card_data_writes_reset();

@@ -12,7 +12,6 @@
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
 #include "guest/dispatch_state.h"
-#include "support/record_ring.h"
 
 int g_code_watches_armed = 0;
 
@@ -35,7 +34,7 @@ struct {
 
     RangeWatch range;
 
-    RecordRing<BiosCall, BIOS_CALLS_KEPT> bios_calls;
+    BiosCallRing bios_calls;
     uint64_t bios_call_counts[3][256];
 
     // The newest BIOS call on its way to the kernel's function.
@@ -175,8 +174,7 @@ void code_watches_bios_called(const CPUState* cpu, uint32_t vector) {
     const uint32_t* r = cpu->gpr;
     const uint32_t number = r[GPR_T0 + 1] & 0xFF;
     s.bios_call_counts[(vector - 0xA0) >> 4][number]++;
-    s.bios_calls.add({.sequence = s.bios_calls.total(),
-                      .table = vector,
+    s.bios_calls.add({.table = vector,
                       .number = number,
                       .handler = 0,
                       .function = g_debug_current_func_addr,
@@ -264,12 +262,23 @@ void bios_calls_arm(int on) {
     arm(BIOS_CALLS, on != 0);
 }
 
-uint64_t bios_calls_total() {
-    return s.bios_calls.total();
+const BiosCallRing& bios_calls_get() {
+    return s.bios_calls;
 }
 
-int bios_calls_get(uint64_t sequence, BiosCall* call) {
-    return s.bios_calls.get(sequence, call);
+void BiosCall::list_fields(uint64_t call, JsonObject& to) const {
+    to.add({{"seq", call},
+            {"table", hex(table)},
+            {"index", number},
+            {"func", hex(handler)},
+            {"a0", hex(a[0])},
+            {"a1", hex(a[1])},
+            {"a2", hex(a[2])},
+            {"a3", hex(a[3])},
+            {"ra", hex(ra)},
+            {"current_func", hex(function)},
+            {"in_exc", in_exception},
+            {"frame", frame}});
 }
 
 uint64_t bios_calls_count(uint32_t table, uint32_t number) {

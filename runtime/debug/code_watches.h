@@ -5,29 +5,28 @@
 // guest code they do not see. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 // ---- PC probes ----
 
 enum { PC_PROBES = 16, PC_SAMPLES = 64, PC_SAMPLES_FROM_ENVIRONMENT = 48 };
 
-typedef struct PcSample {
+struct PcSample {
     uint64_t cycle;
     uint32_t t0, fp, v0, frame;
-} PcSample;
+};
 
-typedef struct PcProbe {
+struct PcProbe {
     uint32_t pc;  // physical
     uint64_t count;
     uint32_t t0_zero, t0_nonzero;
     PcSample last;
     uint32_t first_count;
     PcSample first[PC_SAMPLES];  // up to the limit
-} PcProbe;
+};
 
 // Sets of addresses in the game's intro, by what they tell about it. Other numbers are the first.
 enum {
@@ -43,49 +42,46 @@ enum {
 void pc_probe_add_preset(int preset);
 void pc_probe_parse_list(const char* list);
 
-int pc_probe_arm(void);                  // returns how many there are; without one nothing is armed
-void pc_probe_clear(void);               // also disarms; the limit stays
+int pc_probe_arm();                  // returns how many there are; without one nothing is armed
+void pc_probe_clear();               // also disarms; the limit stays
 void pc_probe_limit_samples(int limit);  // of first arrivals for each probe, clamped to 1..64
-int pc_probe_sample_limit(void);         // 32 at first
+int pc_probe_sample_limit();         // 32 at first
 const PcProbe* pc_probe_get(int index);  // null past the last one
 
 // ---- Cycle watch ----
 
 enum { CYCLE_HITS_KEPT = 1024 };
 
-typedef struct CycleHit {
+struct CycleHit {
     uint32_t pc;      // physical
     uint64_t cycles;  // since the start was reached; without an end, since power-on
-} CycleHit;
+};
 
 // Each way from `start` to `end` is a hit; with an end of 0 each arrival at `start`. Forgets older
 // hits, and ends by itself after `max_hits`, clamped to what is kept. Returns after how many.
 uint32_t cycle_watch_arm(uint32_t start, uint32_t end, int max_hits);
-void cycle_watch_disarm(void);
-int cycle_watch_is_armed(void);
+void cycle_watch_disarm();
+int cycle_watch_is_armed();
 uint32_t cycle_watch_get(const CycleHit** hits);  // returns how many
 
 // ---- The first arrival in a range of addresses ----
 
-typedef struct RangeWatch {
+struct RangeWatch {
     int active;
     uint32_t first, end;  // guest addresses as they are reached, not physical ones
     uint64_t hits;        // of all ranges ever watched
 
     // The registers at the hit that ended the watch.
     uint32_t pc, ra, a[4], sp, frame;
-} RangeWatch;
+};
 
 void range_watch_arm(uint32_t first, uint32_t end);
-void range_watch_disarm(void);
-const RangeWatch* range_watch_get(void);
+void range_watch_disarm();
+const RangeWatch* range_watch_get();
 
 // ---- BIOS calls ----
 
-enum { BIOS_CALLS_KEPT = 65536 };
-
-typedef struct BiosCall {
-    uint64_t sequence;
+struct BiosCall {
     uint32_t table;     // 0xA0, 0xB0 or 0xC0
     uint32_t number;    // 0 to 0xFF
     uint32_t handler;   // guest address; 0: not reached yet, or the host answered
@@ -93,11 +89,11 @@ typedef struct BiosCall {
     uint32_t a[4], ra;
     uint32_t frame;
     int in_exception;
-} BiosCall;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using BiosCallRing = RecordRing<BiosCall, 65536>;
 
 void bios_calls_arm(int on);
-uint64_t bios_calls_total(void);
-int bios_calls_get(uint64_t sequence, BiosCall* call);  // 0: not recorded or overwritten
+const BiosCallRing& bios_calls_get();
 uint64_t bios_calls_count(uint32_t table, uint32_t number);
-
-PSX_C_END

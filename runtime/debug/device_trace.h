@@ -2,25 +2,22 @@
 // the devices made them. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
-enum { DEVICE_RECORDS_KEPT = 1048576 };
-
-typedef struct DeviceTraceEntry {
-    uint64_t sequence, cycle;
+struct DeviceTraceEntry {
+    uint64_t cycle;
     uint32_t frame;
     uint32_t line;   // IRQ_...
     uint32_t value;  // who asked
-} DeviceTraceEntry;
 
-PSX_C_BEGIN
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using DeviceTraceRing = RecordRing<DeviceTraceEntry, 1 << 20>;
 
-void device_trace_reset(void);
-int device_trace_is_armed(void);
-uint64_t device_trace_total(void);
-uint32_t device_trace_get(DeviceTraceEntry* entries, uint32_t max);  // the newest, oldest first
+void device_trace_reset();
+int device_trace_is_armed();
+const DeviceTraceRing& device_trace_get();
 const char* device_source_str(uint32_t line);
-
-PSX_C_END

@@ -5,12 +5,11 @@
 #include "core/time/cycles.h"
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
-#include "support/record_ring.h"
 
 namespace {
 
 struct {
-    RecordRing<GpuTimelineEvent, 32768> ring;
+    GpuTimeline ring;
     bool frozen;
 } s;
 
@@ -26,12 +25,8 @@ void gpu_timeline_set_frozen(int on) {
     s.frozen = on != 0;
 }
 
-uint64_t gpu_timeline_total() {
-    return s.ring.total();
-}
-
-int gpu_timeline_get(uint64_t index, GpuTimelineEvent* event) {
-    return s.ring.get(index, event);
+const GpuTimeline& gpu_timeline_get() {
+    return s.ring;
 }
 
 const char* gpu_timeline_kind_name(int kind) {

@@ -1,25 +1,19 @@
-// The last 32768 events of GPU and display with their guest time. gpu_timeline_note in
+// The last events of GPU and display with their guest time. gpu_timeline_note in
 // debug/hooks.h adds them. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/record_ring.h"
 
-typedef struct GpuTimelineEvent {
+struct GpuTimelineEvent {
     uint64_t cycle;
     uint32_t frame;
     uint32_t first, second;  // depend on the kind
     uint8_t kind;            // GPU_TIMELINE_...
-} GpuTimelineEvent;
-
-PSX_C_BEGIN
+};
+using GpuTimeline = RecordRing<GpuTimelineEvent, 32768>;
 
 void gpu_timeline_set_frozen(int on);  // nothing is added while it is set
-uint64_t gpu_timeline_total(void);
-
-// 0 for events that are overwritten or not there yet.
-int gpu_timeline_get(uint64_t index, GpuTimelineEvent* event);
+const GpuTimeline& gpu_timeline_get();
 const char* gpu_timeline_kind_name(int kind);
-
-PSX_C_END

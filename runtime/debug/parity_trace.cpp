@@ -6,7 +6,6 @@
 #include "core/code/function_trace.h"
 #include "core/memory/address_map.h"
 #include "debug/hooks.h"
-#include "support/record_ring.h"
 
 namespace {
 
@@ -20,8 +19,8 @@ struct {
     ParityWrite writes[PARITY_WATCHED_WORDS];
     uint32_t thread, pc;  // at the newest entry or switch
     bool frozen;
-    RecordRing<ParityTraceEntry, PARITY_RECORDS_KEPT> ring;
-    RecordRing<ParityRead, PARITY_RECORDS_KEPT> reads;
+    ParityTraceRing ring;
+    ParityReadRing reads;
 } s;
 
 void set_read_watch(bool on) {
@@ -84,8 +83,7 @@ void parity_trace_record(uint32_t kind, uint32_t pc, uint32_t ra, uint32_t sp, u
         return;
     }
     const bool triggered = s.trigger && s.trigger == target;
-    ParityTraceEntry entry = {.sequence = s.ring.total(),
-                              .cycle = parity_host_cycle(),
+    ParityTraceEntry entry = {.cycle = parity_host_cycle(),
                               .frame = parity_host_frame(),
                               .kind = triggered ? uint32_t(PARITY_TRIGGER) : kind,
                               .thread = s.thread,
@@ -115,7 +113,7 @@ void parity_trace_store_seen(uint32_t physical, uint32_t width, uint32_t pc) {
 void parity_trace_note_read(uint32_t physical, uint32_t value) {
     for (int i = 0; i < s.watch_count && !s.frozen; i++) {
         if (overlaps(s.watch[i], physical, 4)) {
-            s.reads.add({s.reads.total(), parity_host_cycle(), parity_host_frame(), s.pc, physical,
+            s.reads.add({parity_host_cycle(), parity_host_frame(), s.pc, physical,
                          value, s.writes[i]});
             return;
         }
@@ -126,20 +124,12 @@ int parity_trace_is_frozen() {
     return s.frozen;
 }
 
-uint64_t parity_trace_total() {
-    return s.ring.total();
+const ParityTraceRing& parity_trace_get() {
+    return s.ring;
 }
 
-uint32_t parity_trace_get(ParityTraceEntry* entries, uint32_t max) {
-    return uint32_t(s.ring.copy_newest(entries, max));
-}
-
-uint64_t parity_trace_reads_total() {
-    return s.reads.total();
-}
-
-uint32_t parity_trace_reads_get(ParityRead* reads, uint32_t max) {
-    return uint32_t(s.reads.copy_newest(reads, max));
+const ParityReadRing& parity_trace_reads_get() {
+    return s.reads;
 }
 
 const char* parity_kind_str(uint32_t kind) {

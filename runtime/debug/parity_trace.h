@@ -2,21 +2,21 @@
 // by call. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/record_ring.h"
 
-enum { PARITY_WATCHED_WORDS = 6, PARITY_RECORDS_KEPT = 131072 };
+enum { PARITY_WATCHED_WORDS = 6 };
 
 // The last store to a watched word.
-typedef struct ParityWrite {
+struct ParityWrite {
     uint64_t cycle;
     uint32_t pc;  // of the storing instruction
     uint32_t frame, thread;
-} ParityWrite;
+};
 
-typedef struct ParityTraceEntry {
-    uint64_t sequence, cycle;
+struct ParityTraceEntry {
+    uint64_t cycle;
     uint32_t frame;
     uint32_t kind;  // PARITY_...
     uint32_t thread;
@@ -25,25 +25,21 @@ typedef struct ParityTraceEntry {
     uint32_t target;
     uint32_t watched[PARITY_WATCHED_WORDS];  // their values
     ParityWrite writes[PARITY_WATCHED_WORDS];
-} ParityTraceEntry;
+};
+using ParityTraceRing = RecordRing<ParityTraceEntry, 131072>;
 
 // A load of a watched word.
-typedef struct ParityRead {
-    uint64_t sequence, cycle;
+struct ParityRead {
+    uint64_t cycle;
     uint32_t frame;
     uint32_t pc;  // of the newest function entry or thread switch before it
     uint32_t address, value;
     ParityWrite last_write;
-} ParityRead;
+};
+using ParityReadRing = RecordRing<ParityRead, 131072>;
 
-PSX_C_BEGIN
-
-void parity_trace_reset(void);  // forgets the records and goes on; the settings stay
-int parity_trace_is_frozen(void);
-uint64_t parity_trace_total(void);
-uint32_t parity_trace_get(ParityTraceEntry* entries, uint32_t max);  // the newest, oldest first
-uint64_t parity_trace_reads_total(void);
-uint32_t parity_trace_reads_get(ParityRead* reads, uint32_t max);  // the newest, oldest first
+void parity_trace_reset();  // forgets the records and goes on; the settings stay
+int parity_trace_is_frozen();
+const ParityTraceRing& parity_trace_get();
+const ParityReadRing& parity_trace_reads_get();
 const char* parity_kind_str(uint32_t kind);
-
-PSX_C_END

@@ -5,12 +5,13 @@
 #include "debug/guest_cycles.h"
 #include "debug/hooks.h"
 #include "debug/server.h"
-#include "support/record_ring.h"
 
 CPUState* debug_cpu_ptr = nullptr;
 uint32_t g_psx_last_fn_entry = 0;
 
 namespace {
+
+constexpr uint32_t UNKNOWN_TARGETS_COUNTED = 1024;
 
 struct CountedTarget {
     uint32_t physical;  // 0: free
@@ -18,7 +19,7 @@ struct CountedTarget {
 };
 
 struct {
-    RecordRing<UnknownDispatch, UNKNOWN_DISPATCHES_KEPT> unknown;
+    UnknownDispatchRing unknown;
     CountedTarget targets[UNKNOWN_TARGETS_COUNTED];
     uint32_t unique;
 } s;
@@ -49,16 +50,22 @@ void debug_server_set_cpu(CPUState* cpu) {
 
 void psx_unknown_dispatch_record(uint32_t address, uint32_t physical, uint32_t ra, uint32_t a0,
                                  uint32_t a1) {
-    s.unknown.add({s.unknown.total(), address, physical, ra, a0, a1, uint32_t(s_frame_count)});
+    s.unknown.add({address, physical, ra, a0, a1, uint32_t(s_frame_count)});
     count_target(physical);
 }
 
-uint64_t crash_trace_unknown_seq_get() {
-    return s.unknown.total();
+const UnknownDispatchRing& crash_trace_unknown_get() {
+    return s.unknown;
 }
 
-UnknownDispatch crash_trace_unknown_get(uint64_t sequence) {
-    return s.unknown[sequence];
+void UnknownDispatch::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"addr", hex(address)},
+            {"phys", hex(physical)},
+            {"ra", hex(ra)},
+            {"a0", hex(a0)},
+            {"a1", hex(a1)},
+            {"frame", frame}});
 }
 
 uint32_t crash_trace_unknown_unique_get() {

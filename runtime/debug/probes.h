@@ -2,24 +2,20 @@
 // debug/hooks.h fills the log. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 // A guest address that no host function answered to, with the registers of the jump.
-typedef struct UnknownDispatch {
-    uint64_t sequence;
+struct UnknownDispatch {
     uint32_t address, physical;
     uint32_t ra, a0, a1;
     uint32_t frame;
-} UnknownDispatch;
 
-enum { UNKNOWN_DISPATCHES_KEPT = 65536, UNKNOWN_TARGETS_COUNTED = 1024 };
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using UnknownDispatchRing = RecordRing<UnknownDispatch, 65536>;
 
-uint64_t crash_trace_unknown_seq_get(void);                  // ever recorded
-UnknownDispatch crash_trace_unknown_get(uint64_t sequence);  // modulo the number kept
-uint32_t crash_trace_unknown_unique_get(void);               // different targets, of those counted
-
-PSX_C_END
+const UnknownDispatchRing& crash_trace_unknown_get();
+uint32_t crash_trace_unknown_unique_get();  // different targets, of the first 1024

@@ -70,6 +70,16 @@ class ReplyList {
         add_records(ring, first, [](const auto&) { return true; });
     }
 
+    // The newest `most` ones, the newest first.
+    template <typename Ring, typename Wanted>
+    void add_newest_first(const Ring& ring, uint32_t most, const Wanted& wanted) {
+        for (uint64_t number = ring.total(); number-- > ring.oldest() && count_ < most;) {
+            if (wanted(ring[number])) {
+                add(fields_of(ring[number], number));
+            }
+        }
+    }
+
     uint32_t count() const { return count_; }
 
     // Ends the list here, with its length as the next member.

@@ -34,5 +34,9 @@ struct FrameWindow {
     bool holds(uint64_t frame) const {
         return (first < 0 || int64_t(frame) >= first) && (last < 0 || int64_t(frame) <= last);
     }
+    template <typename Record>
+    bool operator()(const Record& record) const {
+        return holds(record.frame);
+    }
 };
 FrameWindow json_get_frames(const char* request);

@@ -10,6 +10,7 @@
 #include "codegen/overlay_loader.h"
 #include "core/code/boundary_probe.h"
 #include "core/code/run_records.h"
+#include "core/code/function_records.h"
 #include "core/code/segment_misses.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
@@ -159,19 +160,19 @@ void write_dispatches(ReportFile& file) {
 
 void write_unknown_dispatches(ReportFile& file) {
     constexpr uint64_t MOST = 50;
-    const uint64_t total = crash_trace_unknown_seq_get();
-    const uint64_t count = std::min(total, MOST);
+    const UnknownDispatchRing& log = crash_trace_unknown_get();
+    const uint64_t first = log.newest_from(MOST);
     file.format(
         "  \"unknown_dispatch_tail\": {\n    \"total\": %llu,\n    \"count\": %d,\n"
         "    \"entries\": [",
-        ULL(total), int(count));
-    for (uint64_t i = total - count; i < total; i++) {
-        const UnknownDispatch entry = crash_trace_unknown_get(i);
-        file.text(i == total - count ? "" : ",");
+        ULL(log.total()), int(log.total() - first));
+    for (uint64_t i = first; i < log.total(); i++) {
+        const UnknownDispatch& entry = log[i];
+        file.text(i == first ? "" : ",");
         file.format(
             "{\"seq\":%llu,\"addr\":\"0x%08X\",\"phys\":\"0x%08X\",\"ra\":\"0x%08X\","
             "\"a0\":\"0x%08X\",\"a1\":\"0x%08X\",\"frame\":%u}",
-            ULL(entry.sequence), entry.address, entry.physical, entry.ra, entry.a0, entry.a1,
+            ULL(i), entry.address, entry.physical, entry.ra, entry.a0, entry.a1,
             entry.frame);
     }
     file.text("]\n  },\n");
@@ -184,7 +185,7 @@ void write_segment_misses(ReportFile& file) {
     const uint32_t listed = psx_segment_miss_summary(targets, homes, counts, kinds, MOST);
     file.format(
         "  \"segment_misses\": {\n    \"total\": %llu,\n    \"unique\": %u,\n    \"top\": [",
-        ULL(psx_segment_miss_total()), psx_segment_miss_unique());
+        ULL(psx_segment_miss_get().total()), psx_segment_miss_unique());
     for (uint32_t i = 0; i < listed; i++) {
         file.text(i == 0 ? "" : ",");
         file.format("{\"pc\":\"0x%08X\",\"home\":\"0x%08X\",\"count\":%llu,\"kind\":\"%s\"}",

@@ -1,5 +1,6 @@
 #include "guest/bios_hle.h"
 
+#include "core/code/function_records.h"
 #include "core/code/function_trace.h"
 #include "core/code/ram_dispatch.h"
 #include "core/cpu/exceptions.h"
@@ -14,8 +15,7 @@ static struct {
     uint32_t kernel_calls;
     uint32_t boot_skip;
     bool boot_skip_done;
-    HleRingEntry ring[HLE_RING_ENTRIES];
-    uint64_t ring_seq;
+    HleRing ring;
 } s_hle;
 
 // ---- Choice ----
@@ -61,15 +61,26 @@ const char* psx_bios_hle_backend_name(void) {
 
 // ---- Record of calls ----
 
-uint64_t psx_hle_ring_seq(void) {
-    return s_hle.ring_seq;
+const HleRing& psx_hle_ring() {
+    return s_hle.ring;
 }
 
-const HleRingEntry* psx_hle_ring_entry(uint64_t seq) {
-    if (seq >= s_hle.ring_seq || s_hle.ring_seq - seq > HLE_RING_ENTRIES) {
-        return nullptr;
-    }
-    return &s_hle.ring[seq % HLE_RING_ENTRIES];
+void HleRingEntry::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"cycle", cycle},
+            {"cycle_last", cycle_last},
+            {"vec", hex(vec, 1)},
+            {"fn", hex(fn, 2)},
+            {"a0", hex(a0)},
+            {"a1", hex(a1)},
+            {"a2", hex(a2)},
+            {"a3", hex(a3)},
+            {"ra", hex(ra)},
+            {"v0", hex(v0)},
+            {"repeat", repeat},
+            {"tcb", hex(tcb)},
+            {"exc", exc},
+            {"route", route}});
 }
 
 static uint32_t current_thread(CPUState* cpu) {
@@ -90,7 +101,6 @@ static void hle_record(uint32_t vec, uint32_t fn, CPUState* cpu, uint32_t v0, ui
     constexpr uint64_t COMPARED = 8;  // polling loops make a few calls in turn
     const uint64_t now = psx_get_cycle_count();
     const HleRingEntry entry = {
-        .seq = s_hle.ring_seq,
         .cycle = now,
         .cycle_last = now,
         .vec = vec,
@@ -106,15 +116,16 @@ static void hle_record(uint32_t vec, uint32_t fn, CPUState* cpu, uint32_t v0, ui
         .route = route,
         .exc = static_cast<uint8_t>(psx_get_in_exception() != 0),
     };
-    for (uint64_t back = 1; back <= COMPARED && back <= s_hle.ring_seq; back++) {
-        HleRingEntry& recent = s_hle.ring[(s_hle.ring_seq - back) % HLE_RING_ENTRIES];
+    HleRing& ring = s_hle.ring;
+    for (uint64_t i = ring.total(); i-- > ring.newest_from(COMPARED);) {
+        HleRingEntry& recent = ring[i];
         if (same_call(recent, entry)) {
             recent.repeat++;
             recent.cycle_last = now;
             return;
         }
     }
-    s_hle.ring[s_hle.ring_seq++ % HLE_RING_ENTRIES] = entry;
+    ring.add(entry);
 }
 
 // ---- The kernel's events ----

@@ -1,7 +1,7 @@
 // Two ways past slow BIOS code: the kernel's event calls done natively over its own tables, and a
 // start-up intro that returns at once. The dispatch loop asks the hook before it runs a target;
 // with both off there is no hook. Each needs an anchor in the active BIOS image. Every kernel call
-// made while the hook is installed is kept in a ring for the debug server. Main thread only.
+// made while the hook is installed is kept (core/code/function_records.h). Main thread only.
 #pragma once
 
 #include <stdint.h>
@@ -48,29 +48,5 @@ uint32_t psx_bios_hle_boot_turbo_active(void);
 const char* psx_bios_hle_backend_name(void);
 
 enum { HLE_ROUTE_GUEST_CODE, HLE_ROUTE_NATIVE, HLE_ROUTE_BOOT_SKIP };
-
-// Equal calls that follow each other share one record.
-typedef struct HleRingEntry {
-    uint64_t seq;
-    uint64_t cycle;       // of the first occurrence
-    uint64_t cycle_last;  // of the latest
-    uint32_t vec;         // 0xA0, 0xB0, 0xC0, or the shell entry
-    uint32_t fn;
-    uint32_t a0, a1, a2, a3;
-    uint32_t ra;
-    uint32_t v0;  // as the hook left it; 0 when guest code answers
-    uint32_t repeat;
-    uint32_t tcb;  // the calling thread's control block; 0 when unknown
-    uint8_t route;
-    uint8_t exc;  // called inside an exception handler
-} HleRingEntry;
-
-#define HLE_RING_ENTRIES 16384
-
-// The number of records ever written, which is the next one's sequence number.
-uint64_t psx_hle_ring_seq(void);
-
-// Null when the record is not written yet or already overwritten.
-const HleRingEntry* psx_hle_ring_entry(uint64_t seq);
 
 PSX_C_END

@@ -1,7 +1,6 @@
 #include "input/serial_trace.h"
 
 #include <algorithm>
-#include <memory>
 
 #include "core/cpu/exceptions.h"
 #include "core/memory/memory_bus.h"
@@ -17,30 +16,12 @@ namespace {
 
 using namespace serial;
 
-// Takes memory when the first entry comes; the system commits it page by page.
-template <typename Entry, uint32_t SIZE>
-struct Ring {
-    std::unique_ptr<Entry[]> entries;
-    uint64_t total = 0;
-
-    Entry& at(uint64_t place) {
-        if (!entries) {
-            entries = std::make_unique_for_overwrite<Entry[]>(SIZE);
-        }
-        return entries[place % SIZE];
-    }
-    void add(const Entry& entry) { at(total++) = entry; }
-    const Entry* read(uint64_t* count) const {
-        *count = total;
-        return entries.get();
-    }
-};
-
 struct Trace {
-    Ring<SioByteEntry, SIO_BYTE_ENTRIES> bytes;
-    Ring<SioIrqEntry, SIO_IRQ_ENTRIES> irqs;
-    Ring<SioHandoffEntry, SIO_HANDOFF_ENTRIES> handoffs;
-    Ring<SioCardTransfer, SIO_CARD_TRANSFERS> transfers;  // the one at `total` may be running
+    SioByteRing bytes;
+    SioIrqRing irqs;
+    SioHandoffRing handoffs;
+    SioCardTransferRing transfers;
+    SioCardTransfer transfer;  // the one that runs
     bool transfer_runs = false;
     bool handoffs_armed = false;  // by the first card
 } s_trace;
@@ -71,7 +52,7 @@ void note_card_byte(uint8_t sent, uint8_t answered, bool acknowledge) {
     if (!s_trace.transfer_runs) {
         return;
     }
-    SioCardTransfer& transfer = s_trace.transfers.at(s_trace.transfers.total);
+    SioCardTransfer& transfer = s_trace.transfer;
     if (transfer.bytes < SIO_CARD_TRANSFER_BYTES) {
         transfer.sent[transfer.bytes] = sent;
         transfer.answered[transfer.bytes] = answered;
@@ -112,7 +93,7 @@ void sio_trace_irq(uint32_t i_stat_before) {
         return;
     }
     const LastAcknowledge& acknowledge = port.last_acknowledge;
-    s_trace.irqs.add({uint32_t(s_trace.irqs.total), sio_get_seq(), i_stat_before, i_stat,
+    s_trace.irqs.add({sio_get_seq(), i_stat_before, i_stat,
                       uint32_t(card().state), uint32_t(port.device), port.registers.ctrl,
                       g_debug_current_func_addr, driver_step(),
                       uint8_t(acknowledge.device == Device::CARD ? 1 : 2), acknowledge.port,
@@ -124,9 +105,8 @@ void sio_trace_card_selected() {
     g_sio_counters.card_function = g_debug_current_func_addr;
     s_trace.handoffs_armed = true;
     if (recording()) {
-        SioCardTransfer& transfer = s_trace.transfers.at(s_trace.transfers.total);
+        SioCardTransfer& transfer = s_trace.transfer;
         transfer = {};
-        transfer.sequence = uint32_t(s_trace.transfers.total);
         transfer.first_byte = sio_get_seq();
         transfer.first_function = g_debug_current_func_addr;
         transfer.slot = uint8_t(port.card_slot);
@@ -144,12 +124,12 @@ void sio_trace_card_end(int end) {
     if (!s_trace.transfer_runs) {
         return;
     }
-    SioCardTransfer& transfer = s_trace.transfers.at(s_trace.transfers.total);
+    SioCardTransfer& transfer = s_trace.transfer;
     transfer.last_byte = sio_get_seq();
     transfer.last_function = g_debug_current_func_addr;
     transfer.last_state = uint8_t(card().state);
     transfer.end = uint8_t(end);
-    s_trace.transfers.total++;
+    s_trace.transfers.add(transfer);
     s_trace.transfer_runs = false;
 }
 
@@ -213,18 +193,90 @@ void sio_card_handoff_on_imask(uint32_t old_mask, uint32_t new_mask) {
     }
 }
 
-const SioByteEntry* sio_get_trace(uint64_t* total) {
-    return s_trace.bytes.read(total);
+// ---- What the records hold ----
+
+void SioByteEntry::list_fields(uint64_t, JsonObject& to) const {
+    to.add({{"seq", sequence},
+            {"tx", hex(sent, 2)},
+            {"rx", hex(answered, 2)},
+            {"mc_pre", card_state_before},
+            {"mc_post", card_state_after},
+            {"dev_pre", device_before},
+            {"dev_post", device_after},
+            {"ctrl", hex(ctrl, 4)},
+            {"func", hex(function)},
+            {"abort", card_aborted},
+            {"irq_cd", irq_countdown},
+            {"in_exc", in_exception},
+            {"ctr", driver_step},
+            {"sr", hex(status)},
+            {"slot0", slot_states[0]},
+            {"slot1", slot_states[1]}});
 }
-const SioIrqEntry* sio_get_irq_ring(uint64_t* total) {
-    return s_trace.irqs.read(total);
+
+void SioIrqEntry::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"src", source == 1 ? "card" : source == 2 ? "pad" : "unknown"},
+            {"slot", port},
+            {"delay", delay},
+            {"byte_seq", byte_sequence},
+            {"mc_state", card_state},
+            {"active_device", device},
+            {"ctrl", hex(ctrl, 4)},
+            {"func", hex(function)},
+            {"counter_7514", hex(driver_step)},
+            {"i_stat_before", hex(i_stat_before)},
+            {"i_stat_after", hex(i_stat_after)}});
 }
-const SioHandoffEntry* sio_get_card_handoff(uint64_t* total) {
-    return s_trace.handoffs.read(total);
+
+void SioHandoffEntry::list_fields(uint64_t, JsonObject& to) const {
+    constexpr const char* KINDS[] = {"?", "probe_abort", "b7_set", "b7_clear", "tx", "card_ack"};
+    to.add({{"kind", kind < std::size(KINDS) ? KINDS[kind] : "?"},
+            {"byte", hex(byte, 2)},
+            {"imask", hex(i_mask, 3)},
+            {"pc", hex(store_pc)},
+            {"func", hex(function)},
+            {"ctrl", hex(ctrl, 4)},
+            {"stat", hex(stat, 4)},
+            {"card_state", card_state},
+            {"cyc", cycle}});
 }
-const SioCardTransfer* sio_get_card_txns(uint64_t* total) {
-    return s_trace.transfers.read(total);
+
+void SioCardTransfer::list_fields(uint64_t number, JsonObject& to) const {
+    constexpr const char* ENDS[] = {"open",       "success",       "abort_reselect", "abort_reset",
+                                    "abort_slot", "abort_bad_cmd", "abort_other"};
+    const size_t kept = std::min<size_t>(bytes, SIO_CARD_TRANSFER_BYTES);
+    to.add({{"txn_seq", number},
+            {"slot", slot},
+            {"cmd", hex(command, 2)},
+            {"sector", hex(sector, 4)},
+            {"bytes", bytes},
+            {"acks", acknowledges},
+            {"start_byte_seq", first_byte},
+            {"end_byte_seq", last_byte},
+            {"start_func", hex(first_function)},
+            {"end_func", hex(last_function)},
+            {"end_reason", end < std::size(ENDS) ? ENDS[end] : "unknown"},
+            {"terminal_state", last_state},
+            {"live", end == SIO_CARD_OPEN},
+            {"tx", hex_bytes(sent, kept)},
+            {"rx", hex_bytes(answered, kept)}});
+}
+
+// ---- For reports ----
+
+const SioByteRing& sio_get_trace() {
+    return s_trace.bytes;
+}
+const SioIrqRing& sio_get_irq_ring() {
+    return s_trace.irqs;
+}
+const SioHandoffRing& sio_get_card_handoff() {
+    return s_trace.handoffs;
+}
+const SioCardTransferRing& sio_get_card_txns() {
+    return s_trace.transfers;
 }
 const SioCardTransfer* sio_get_card_txn_live() {
-    return s_trace.transfer_runs ? &s_trace.transfers.at(s_trace.transfers.total) : nullptr;
+    return s_trace.transfer_runs ? &s_trace.transfer : nullptr;
 }

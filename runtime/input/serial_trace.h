@@ -3,22 +3,16 @@
 // sees. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
-// Rings hold entry n in slot n modulo their size.
-enum {
-    SIO_BYTE_ENTRIES = 1048576,
-    SIO_IRQ_ENTRIES = 1048576,
-    SIO_HANDOFF_ENTRIES = 256,
-    SIO_CARD_TRANSFERS = 65536,
-    SIO_CARD_TRANSFER_BYTES = 256
-};
+enum { SIO_CARD_TRANSFER_BYTES = 256 };
 
 // Devices: 0 none, 1 controller, 2 memory card. Card states: 0 is idle, 22 the highest.
-typedef struct SioByteEntry {
-    uint32_t sequence;
+struct SioByteEntry {
+    uint32_t sequence;  // sio_get_seq, which changes with every step of a transfer
     uint32_t function;  // guest function that runs
     uint32_t status;    // the CPU's status register
     uint16_t ctrl;
@@ -30,16 +24,22 @@ typedef struct SioByteEntry {
     uint8_t in_exception;
     uint8_t driver_step;     // the byte at 0x7514, where the kernel's card driver counts
     uint8_t slot_states[2];  // of both cards
-} SioByteEntry;
 
-typedef struct SioIrqEntry {
-    uint32_t sequence, byte_sequence;
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using SioByteRing = RecordRing<SioByteEntry, 1 << 20>;
+
+struct SioIrqEntry {
+    uint32_t byte_sequence;
     uint32_t i_stat_before, i_stat_after;
     uint32_t card_state, device, ctrl, function, driver_step;
     uint8_t source;  // 1 memory card, 2 controller
     uint8_t port;
     uint8_t delay;  // cycles from the byte's end
-} SioIrqEntry;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using SioIrqRing = RecordRing<SioIrqEntry, 1 << 20>;
 
 enum {
     SIO_HANDOFF_ABORT = 1,
@@ -49,12 +49,15 @@ enum {
     SIO_HANDOFF_ACKNOWLEDGED
 };
 
-typedef struct SioHandoffEntry {
+struct SioHandoffEntry {
     uint8_t kind, byte;
     uint16_t i_mask;
     uint32_t store_pc, function, ctrl, stat, card_state;
     uint64_t cycle;
-} SioHandoffEntry;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using SioHandoffRing = RecordRing<SioHandoffEntry, 256>;
 
 // How a card transfer ended; the debug server has a name for each.
 enum {
@@ -67,26 +70,29 @@ enum {
     SIO_CARD_DESELECTED
 };
 
-typedef struct SioCardTransfer {
-    uint32_t sequence, first_byte, last_byte;
+struct SioCardTransfer {
+    uint32_t first_byte, last_byte;
     uint32_t first_function, last_function;
     uint8_t slot, command;
     uint16_t sector, acknowledges;
     uint8_t last_state, end;
     uint16_t bytes;
     uint8_t sent[SIO_CARD_TRANSFER_BYTES], answered[SIO_CARD_TRANSFER_BYTES];
-} SioCardTransfer;
 
-typedef struct SioDeviceCounters {
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using SioCardTransferRing = RecordRing<SioCardTransfer, 65536>;
+
+struct SioDeviceCounters {
     uint32_t bytes;
     uint32_t acknowledged;    // with an interrupt to come
     uint32_t no_acknowledge;  // the device did not ask for more
     uint32_t no_irq_enable;   // it did, but its interrupt was off
     uint16_t last_ctrl;
     uint16_t stat_before, stat_after;
-} SioDeviceCounters;
+};
 
-typedef struct SioCounters {
+struct SioCounters {
     uint32_t writes;          // to DATA
     uint32_t writes_gated;    // while sending was off
     uint32_t writes_queued;   // while a byte was on its way
@@ -102,20 +108,15 @@ typedef struct SioCounters {
     uint16_t abort_ctrl;
     int32_t max_card_state;
     SioDeviceCounters devices[3];
-} SioCounters;
-
-PSX_C_BEGIN
+};
 
 extern SioCounters g_sio_counters;
 
-// Each returns the ring and sets the number of entries ever made. Null before the first one.
-const SioByteEntry* sio_get_trace(uint64_t* total);
-const SioIrqEntry* sio_get_irq_ring(uint64_t* total);
-const SioHandoffEntry* sio_get_card_handoff(uint64_t* total);
-const SioCardTransfer* sio_get_card_txns(uint64_t* total);  // that ended
-const SioCardTransfer* sio_get_card_txn_live(void);         // the one that runs, or null
-
-PSX_C_END
+const SioByteRing& sio_get_trace();
+const SioIrqRing& sio_get_irq_ring();
+const SioHandoffRing& sio_get_card_handoff();
+const SioCardTransferRing& sio_get_card_txns();  // that ended
+const SioCardTransfer* sio_get_card_txn_live();  // the one that runs, or null
 
 // ---- For the serial port and its protocols ----
 

@@ -160,7 +160,7 @@ uint64_t audio_trace_tap_total(uint32_t tap) {
     return tap < AUDIO_TAPS ? s.taps[tap].frames.load(std::memory_order_acquire) : 0;
 }
 
-const AudioEventRing& audio_trace_events() {
+const AudioEventRing& audio_trace_events_get() {
     return s_events;
 }
 

@@ -69,7 +69,7 @@ void audio_trace_pcm(uint32_t tap, const int16_t* frames, int count);
 
 void audio_trace_get_stats(AudioTraceStats* stats);
 uint64_t audio_trace_tap_total(uint32_t tap);  // frames
-const AudioEventRing& audio_trace_events();
+const AudioEventRing& audio_trace_events_get();
 
 // The taps count samples but keep none: -1.
 inline int audio_trace_dump_wav(uint32_t, const char*, int64_t, int) {

@@ -61,7 +61,7 @@ void SpuEvent::list_fields(uint64_t number, JsonObject& to) const {
             {"vol_r", hex(volume[1], 4)}});
 }
 
-const SpuEventRing& spu_events() {
+const SpuEventRing& spu_event_get() {
     return s_events;
 }
 

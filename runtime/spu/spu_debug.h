@@ -71,7 +71,7 @@ struct SpuVoiceState {
 };
 
 void spu_record_event(uint32_t kind, uint32_t voice, uint32_t address);
-const SpuEventRing& spu_events();
+const SpuEventRing& spu_event_get();
 void spu_event_reset();
 
 // Each returns its argument. A voice beyond the console's 24 gives zeros.

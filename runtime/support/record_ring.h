@@ -15,7 +15,7 @@ class RecordRing {
   public:
     static constexpr size_t CAPACITY = Capacity;
 
-    void add(const Record& record) { records_[total_++ % Capacity] = record; }
+    Record& add(const Record& record) { return records_[total_++ % Capacity] = record; }
     Record& newest() { return records_[(total_ - 1) % Capacity]; }
     void clear() { total_ = 0; }
 
@@ -26,10 +26,13 @@ class RecordRing {
         return std::max(oldest(), total_ - std::min(total_, count));
     }
     const Record& operator[](uint64_t index) const { return records_[index % Capacity]; }
+    Record& operator[](uint64_t index) { return records_[index % Capacity]; }
 
     // False for records that are overwritten or not written yet.
+    bool keeps(uint64_t index) const { return index < total_ && index >= oldest(); }
+
     bool get(uint64_t index, Record* record) const {
-        if (index >= total_ || index < oldest()) {
+        if (!keeps(index)) {
             return false;
         }
         *record = records_[index % Capacity];

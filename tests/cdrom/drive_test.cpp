@@ -432,10 +432,10 @@ TEST_F(DriveTest, XaSectorsGoToTheSpeakersOrToTheGuest) {
         }
         EXPECT_EQ(answers, expected.answers);
         std::vector<int> played;
-        const CdromSectorEntry* ring;
-        for (uint64_t i = 0, count = cdrom_debug_get_sector_history(&ring); i < count; ++i) {
-            if (ring[i].played) {
-                played.push_back(ring[i].lba);
+        const CdromSectorRing& sectors = cdrom_debug_get_sector_history();
+        for (uint64_t i = 0; i < sectors.total(); ++i) {
+            if (sectors[i].played) {
+                played.push_back(sectors[i].lba);
             }
         }
         EXPECT_EQ(played, expected.played);
@@ -737,7 +737,8 @@ TEST_F(DriveTest, ReadsCompleteFromMemory) {
 
 TEST_F(DriveTest, ReportsTellHowLoadingWent) {
     cdrom_timing_reset();
-    const uint64_t first = cdrom_timing_total();
+    const CdromTimingRing& sectors = cdrom_timing_records();
+    const uint64_t first = sectors.total();
     run(0x0E, {0x80});
     seek_to(0);
     run(0x06);
@@ -753,10 +754,8 @@ TEST_F(DriveTest, ReportsTellHowLoadingWent) {
     EXPECT_EQ(stats["late_bins"], (std::vector<int>{3, 0, 0, 0, 0}));
     EXPECT_EQ(stats["exposure_delay_max"], IRQ_DELAY);
     EXPECT_EQ(stats["data_span_cycles"], SECTOR_TIME);
-    CdromTimingRecord record;
-    EXPECT_TRUE(cdrom_timing_record(first + 2, &record));
-    EXPECT_EQ(record.lba, 2);
-    EXPECT_FALSE(cdrom_timing_record(first + 3, &record));
+    EXPECT_EQ(sectors.total(), first + 3);
+    EXPECT_EQ(sectors[first + 2].lba, 2);
 
     // The indicator stays on for half a second.
     s_frame_count += 30;
@@ -767,10 +766,9 @@ TEST_F(DriveTest, ReportsTellHowLoadingWent) {
     uint8_t bytes[16];
     EXPECT_EQ(cdrom_debug_copy_last_sector(2040, 16, bytes, nullptr), 8);
     EXPECT_EQ(cdrom_debug_copy_last_sector(2048, 16, bytes, nullptr), 0);
-    const CdromCommandEntry* commands;
-    const uint64_t count = cdrom_debug_get_command_history(&commands);
-    EXPECT_EQ(commands[count - 1].command, 0x09);
-    EXPECT_EQ(commands[count - 1].response[0], 0x02);
+    const CdromCommandRing& commands = cdrom_debug_get_command_history();
+    EXPECT_EQ(commands[commands.total() - 1].command, 0x09);
+    EXPECT_EQ(commands[commands.total() - 1].response[0], 0x02);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "console_fixture.h"
 #include "core/code/executed_code.h"
+#include "core/code/function_records.h"
 #include "core/code/function_trace.h"
 #include "core/code/segment_misses.h"
 #include "core/cpu/interpreter.h"
@@ -151,20 +152,20 @@ TEST_F(ModifiedRam, EntriesAreTracedOnlyWhenArmedAndNotAfterAWildJump) {
     fntrace_arm_clear();
     fntrace_clear();
     fntrace_record(&cpu, CODE);
-    EXPECT_EQ(g_fntrace_seq, 0u);
+    EXPECT_EQ(fntrace_ring().total(), 0u);
     setenv("FNTRACE_TEST", "0x80100000, zebra;0x80101000", 1);
     fntrace_arm_from_env("FNTRACE_TEST");
     EXPECT_EQ(fntrace_arm_count(), 2);
     fntrace_record(&cpu, CALLEE);
     fntrace_record(&cpu, RETURN);
-    EXPECT_EQ(g_fntrace_seq, 1u);
+    EXPECT_EQ(fntrace_ring().total(), 1u);
     EXPECT_EQ(fntrace_ring()[0].pc, CALLEE);
     fntrace_restore_game_started(1);
     fntrace_record_in_game(&cpu, CALLEE);
-    EXPECT_EQ(g_fntrace_seq, 2u);
+    EXPECT_EQ(fntrace_ring().total(), 2u);
     fntrace_record(&cpu, 0);
     fntrace_record(&cpu, CALLEE);
-    EXPECT_EQ(g_fntrace_seq, 2u);
+    EXPECT_EQ(fntrace_ring().total(), 2u);
     g_insn_log_frozen = 0;
     fntrace_arm_clear();
     fntrace_set_game_range(0);
@@ -174,11 +175,11 @@ TEST(SegmentMisses, FindTheSegmentThatHasTheEntry) {
     auto is_entry = [](uint32_t address) -> int {
         return address == 0x80010000 || address == 0x80020000 || address == 0x00030000;
     };
-    const uint64_t total = psx_segment_miss_total();
+    const uint64_t total = psx_segment_miss_get().total();
     auto note = [&](uint32_t target) { return psx_segment_miss_note(target, is_entry, 0, 0, 0); };
     EXPECT_EQ(note(0x80010000), 0u);
     EXPECT_EQ(note(0x80040000), 0u);
-    EXPECT_EQ(psx_segment_miss_total(), total);
+    EXPECT_EQ(psx_segment_miss_get().total(), total);
     EXPECT_EQ(note(0xA0020000), 0x80020000u);
     EXPECT_EQ(note(0x00010000), 0x80010000u);
     EXPECT_EQ(note(0x80030000), 0x00030000u);

@@ -44,11 +44,10 @@ TEST(GpuTimeline, KeepsTheNewestEventsUnlessFrozen) {
     gpu_timeline_set_frozen(1);
     gpu_timeline_note(GPU_TIMELINE_FILL, 1, 1);
     gpu_timeline_set_frozen(0);
-    GpuTimelineEvent event;
-    EXPECT_EQ(gpu_timeline_total(), 40000u);
-    EXPECT_FALSE(gpu_timeline_get(40000 - 32768 - 1, &event));
-    ASSERT_TRUE(gpu_timeline_get(40000 - 32768, &event));
-    EXPECT_EQ(event.first, 40000u - 32768u);
+    const GpuTimeline& timeline = gpu_timeline_get();
+    EXPECT_EQ(timeline.total(), 40000u);
+    EXPECT_EQ(timeline.oldest(), 40000u - 32768u);
+    EXPECT_EQ(timeline[timeline.oldest()].first, 40000u - 32768u);
 }
 
 class Recorders : public ConsoleTest {};
@@ -115,8 +114,8 @@ TEST_F(Recorders, ParityTraceNamesTheLastWriterAndStopsAtItsTrigger) {
     enter(0x80011000);
     parity_trace_arm(0);
 
-    ParityTraceEntry entries[4];
-    ASSERT_EQ(parity_trace_get(entries, 4), 2u);
+    const ParityTraceRing& entries = parity_trace_get();
+    ASSERT_EQ(entries.total(), 2u);
     EXPECT_STREQ(parity_kind_str(entries[1].kind), "trigger");
     EXPECT_EQ(entries[1].watched[0], 7u << 16);
     EXPECT_EQ(entries[1].writes[0].pc, 0x80011004u);
@@ -129,8 +128,8 @@ TEST_F(Recorders, EachByteOfACardIsFollowedToOneStore) {
     psx_write_byte(0x80010000, 0x5B);
     psx_write_word(0x80010004, 0x1234565A);
     psx_write_byte(0x80010008, 0x5A);
-    CardDataWriteEntry entries[2];
-    ASSERT_EQ(card_data_writes_get(entries, 2), 1u);
+    const CardDataWriteRing& entries = card_data_writes_get();
+    ASSERT_EQ(entries.total(), 1u);
     EXPECT_EQ(entries[0].address, 0x10004u);
     EXPECT_EQ(entries[0].slot, 1);
 }

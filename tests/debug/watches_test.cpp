@@ -120,10 +120,9 @@ TEST_F(Watches, BiosCallsAreListedWithWhatAnsweredThem) {
     debug_server_bios_called(&cpu, 0xB0);  // the host answers
     reach({RETURN, CODE, LOOP});
 
-    ASSERT_EQ(bios_calls_total(), 3u);
-    BiosCall calls[3];
+    const BiosCallRing& calls = bios_calls_get();
+    ASSERT_EQ(calls.total(), 3u);
     for (uint32_t i = 0; i < 3; i++) {
-        ASSERT_TRUE(bios_calls_get(i, &calls[i]));
         EXPECT_EQ(calls[i].handler, i < 2 ? HANDLER : 0) << i;
     }
     EXPECT_EQ(calls[0].table, 0xB0u);
@@ -162,8 +161,8 @@ TEST_F(Watches, ParityTraceTellsWhoReadWhatWasWritten) {
     psx_read_word(WORD);
     parity_trace_arm(0);
     psx_read_word(WORD);
-    ParityRead reads[2];
-    ASSERT_EQ(parity_trace_reads_get(reads, 2), 1u);
+    const ParityReadRing& reads = parity_trace_reads_get();
+    ASSERT_EQ(reads.total(), 1u);
     EXPECT_EQ(reads[0].pc, CODE);
     EXPECT_EQ(reads[0].value, 7u);
     EXPECT_EQ(reads[0].last_write.pc, 0x80011004u);

@@ -1,5 +1,7 @@
 #include "guest/bios_hle.h"
 
+#include "core/code/function_records.h"
+
 #include <gtest/gtest.h>
 
 #include "flat_memory.h"
@@ -84,19 +86,13 @@ TEST_F(BiosHle, EventsLiveInTheKernelsOwnTable) {
     }
 }
 
-TEST_F(BiosHle, EqualCallsShareARecordAndOldOnesGo) {
-    const uint64_t first = psx_hle_ring_seq();
+TEST_F(BiosHle, EqualCallsShareARecord) {
+    const uint64_t first = psx_hle_ring().total();
     call(11, 0xF1000050);
     call(11, 0xF1000051);
     call(11, 0xF1000050);
-    ASSERT_EQ(psx_hle_ring_seq(), first + 2);
-    EXPECT_EQ(psx_hle_ring_entry(first)->repeat, 2u);
-    for (uint32_t i = 0; i < HLE_RING_ENTRIES; i++) {
-        call(11, i);
-    }
-    EXPECT_EQ(psx_hle_ring_entry(psx_hle_ring_seq()), nullptr);
-    EXPECT_NE(psx_hle_ring_entry(psx_hle_ring_seq() - HLE_RING_ENTRIES), nullptr);
-    EXPECT_EQ(psx_hle_ring_entry(psx_hle_ring_seq() - HLE_RING_ENTRIES - 1), nullptr);
+    ASSERT_EQ(psx_hle_ring().total(), first + 2);
+    EXPECT_EQ(psx_hle_ring()[first].repeat, 2u);
 }
 
 TEST_F(BiosHle, TheShellIsSkippedOnce) {

@@ -9,6 +9,7 @@
 
 #include "cdrom/cdrom_speed.h"
 #include "core/code/code_coherence.h"
+#include "core/code/function_records.h"
 #include "core/cpu/traps.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
@@ -23,11 +24,9 @@
 
 int g_fntrace_listens = 1;
 uint32_t g_fntrace_last_sp;
-uint64_t g_fntrace_seq;
 DispatchRecord g_disp_tail[DISPATCH_TAIL_SIZE];
 uint64_t g_disp_tail_seq;
-StackDomainRecord g_spdom_ring[STACK_DOMAIN_RING_SIZE];
-uint64_t g_spdom_seq;
+StackDomainRing g_spdom_ring;
 uint32_t g_insn_log_frozen;
 uint32_t g_insn_freeze_addr;
 uint32_t g_insn_freeze_nth;
@@ -45,7 +44,7 @@ struct FunctionTrace {
     uint32_t armed[MAX_ARMED];
     int armed_count;
     bool all_armed;
-    FunctionEntryRecord* ring;  // 151 MB; made when the first entry is traced
+    FunctionEntryRing ring;
 };
 FunctionTrace s;
 
@@ -57,17 +56,9 @@ bool is_armed(uint32_t pc) {
 }
 
 void trace_entry(const CPUState* cpu, uint32_t pc) {
-    if (!s.ring) {
-        s.ring = static_cast<FunctionEntryRecord*>(
-            std::calloc(FNTRACE_RING_SIZE, sizeof(FunctionEntryRecord)));
-        if (!s.ring) {
-            return;
-        }
-    }
     const uint32_t* r = cpu->gpr;
-    s.ring[g_fntrace_seq++ % FNTRACE_RING_SIZE] = {parity_host_frame(), pc,        r[GPR_RA],
-                                                   r[GPR_A0],           r[GPR_A1], r[GPR_A2],
-                                                   r[GPR_A3],           r[19],     r[GPR_SP]};
+    s.ring.add({parity_host_frame(), pc, r[GPR_RA], r[GPR_A0], r[GPR_A1], r[GPR_A2], r[GPR_A3],
+                r[19], r[GPR_SP]});
 }
 
 uint32_t current_thread() {
@@ -78,10 +69,8 @@ uint32_t current_thread() {
 
 void note_stack_domain(const CPUState* cpu, uint32_t pc, uint32_t sp) {
     if (g_fntrace_last_sp) {
-        g_spdom_ring[g_spdom_seq % STACK_DOMAIN_RING_SIZE] = {
-            g_spdom_seq, psx_get_cycle_count(), g_fntrace_last_sp, sp,
-            pc,          cpu->gpr[GPR_RA],      current_thread(),  parity_host_frame()};
-        g_spdom_seq++;
+        g_spdom_ring.add({psx_get_cycle_count(), g_fntrace_last_sp, sp, pc, cpu->gpr[GPR_RA],
+                          current_thread(), parity_host_frame()});
     }
     g_fntrace_last_sp = sp;
 }
@@ -173,8 +162,32 @@ void fntrace_maybe_mark_game_started(CPUState* cpu, uint32_t pc) {
     }
 }
 
-const FunctionEntryRecord* fntrace_ring(void) {
+const FunctionEntryRing& fntrace_ring() {
     return s.ring;
+}
+
+void FunctionEntryRecord::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"target", hex(pc)},
+            {"ra", hex(ra)},
+            {"a0", hex(a0)},
+            {"a1", hex(a1)},
+            {"a2", hex(a2)},
+            {"a3", hex(a3)},
+            {"s3", hex(s3)},
+            {"sp", hex(sp)},
+            {"frame", frame}});
+}
+
+void StackDomainRecord::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"cycle", cycle},
+            {"frame", frame},
+            {"prev_sp", hex(previous_sp)},
+            {"new_sp", hex(sp)},
+            {"target", hex(pc)},
+            {"ra", hex(ra)},
+            {"tcb", hex(tcb)}});
 }
 
 void fntrace_arm(uint32_t address) {
@@ -226,5 +239,5 @@ uint32_t fntrace_arm_get(int index) {
 }
 
 void fntrace_clear(void) {
-    g_fntrace_seq = 0;
+    s.ring.clear();
 }

@@ -28,17 +28,7 @@ int fntrace_is_game_started(void);
 void fntrace_restore_game_started(int started);  // from a save state
 void fntrace_maybe_mark_game_started(CPUState* cpu, uint32_t pc);
 
-// --- Function-entry trace ---
-
-#define FNTRACE_RING_SIZE 4194304u
-
-typedef struct FunctionEntryRecord {
-    uint32_t frame, pc, ra, a0, a1, a2, a3, s3, sp;
-} FunctionEntryRecord;
-
-extern uint64_t
-    g_fntrace_seq;  // records ever written; record s stands in slot s % FNTRACE_RING_SIZE
-const FunctionEntryRecord* fntrace_ring(void);  // null until something was traced
+// --- Function-entry trace: core/code/function_records.h has what it kept ---
 
 #define FNTRACE_ALL 0xFFFFFFFFu
 void fntrace_arm(uint32_t address);  // FNTRACE_ALL: every entry; 0: nothing any more; at most 32
@@ -48,26 +38,17 @@ int fntrace_arm_count(void);
 uint32_t fntrace_arm_get(int index);
 void fntrace_clear(void);
 
-// --- Rings of recent dispatches ---
+// --- The newest dispatches ---
 
 #define DISPATCH_TAIL_SIZE 128u
-#define STACK_DOMAIN_RING_SIZE 512u
 
 typedef struct DispatchRecord {
     uint64_t cycle;
     uint32_t pc, ra, sp;
 } DispatchRecord;
 
-// The stack pointer moved to another 64 KiB area: usually a thread switch.
-typedef struct StackDomainRecord {
-    uint64_t sequence, cycle;
-    uint32_t previous_sp, sp, pc, ra, tcb, frame;
-} StackDomainRecord;
-
 extern DispatchRecord g_disp_tail[DISPATCH_TAIL_SIZE];
 extern uint64_t g_disp_tail_seq;
-extern StackDomainRecord g_spdom_ring[STACK_DOMAIN_RING_SIZE];
-extern uint64_t g_spdom_seq;
 
 // While set, neither the entry trace nor the interpreter's instruction log records. A dispatch into
 // the first 64 bytes of memory sets it, so that the way there is kept.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "core/code/function_records.h"
 #include "core/memory/address_map.h"
 
 namespace {
@@ -16,8 +17,7 @@ struct UniqueTarget {
 };
 
 struct SegmentMisses {
-    SegmentMissRecord ring[SEGMENT_MISS_RING_SIZE];
-    uint64_t total;
+    SegmentMissRing ring;
     UniqueTarget unique[UNIQUE_SLOTS];
     uint32_t unique_count;
 };
@@ -51,8 +51,7 @@ uint32_t psx_segment_miss_note(uint32_t target, SegmentEntryTest is_entry, uint3
 
 void psx_segment_miss_record_kind(uint32_t target, uint32_t home, uint32_t ra, uint32_t sp,
                                   uint32_t frame, uint32_t kind) {
-    s.ring[s.total % SEGMENT_MISS_RING_SIZE] = {s.total, target, home, ra, sp, frame, kind};
-    s.total++;
+    s.ring.add({target, home, ra, sp, frame, kind});
     if (!target) {
         return;
     }
@@ -70,16 +69,22 @@ void psx_segment_miss_record_kind(uint32_t target, uint32_t home, uint32_t ra, u
     }
 }
 
-uint64_t psx_segment_miss_total(void) {
-    return s.total;
-}
-
 uint32_t psx_segment_miss_unique(void) {
     return s.unique_count;
 }
 
-const SegmentMissRecord* psx_segment_miss_get(uint64_t sequence) {
-    return &s.ring[sequence % SEGMENT_MISS_RING_SIZE];
+const SegmentMissRing& psx_segment_miss_get() {
+    return s.ring;
+}
+
+void SegmentMissRecord::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"pc", hex(target)},
+            {"home", hex(home)},
+            {"ra", hex(ra)},
+            {"sp", hex(sp)},
+            {"frame", frame},
+            {"kind", psx_segment_miss_kind_name(kind)}});
 }
 
 const char* psx_segment_miss_kind_name(uint32_t kind) {

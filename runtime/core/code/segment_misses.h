@@ -11,15 +11,6 @@ PSX_C_BEGIN
 
 enum { SEGMENT_MISS_GAME = 0, SEGMENT_MISS_BIOS = 1 };
 
-#define SEGMENT_MISS_RING_SIZE 4096u
-
-typedef struct SegmentMissRecord {
-    uint64_t sequence;
-    uint32_t target;
-    uint32_t home;  // the address that has the entry
-    uint32_t ra, sp, frame, kind;
-} SegmentMissRecord;
-
 typedef int (*SegmentEntryTest)(uint32_t address);
 
 // Looks for the target's home among the other segments and records it. Returns the home or 0.
@@ -29,9 +20,7 @@ uint32_t psx_segment_miss_note(uint32_t target, SegmentEntryTest is_entry, uint3
 void psx_segment_miss_record_kind(uint32_t target, uint32_t home, uint32_t ra, uint32_t sp,
                                   uint32_t frame, uint32_t kind);
 
-uint64_t psx_segment_miss_total(void);
 uint32_t psx_segment_miss_unique(void);
-const SegmentMissRecord* psx_segment_miss_get(uint64_t sequence);
 const char* psx_segment_miss_kind_name(uint32_t kind);
 
 // The most frequent targets first, equal counts by address. Any array may be null. Returns how

@@ -170,13 +170,13 @@ constexpr Command ROWS[] = {
     {"spu_voices", "", handle_spu_voices},
     {"spu_ram", "addr len", handle_spu_ram},
     {"spu_events", "count",
-     [](const char* request, Reply& reply) { list_events(request, reply, spu_events(), 4096); }},
+     [](const char* request, Reply& reply) { list_events(request, reply, spu_event_get(), 4096); }},
     {"spu_events_reset", "", [](const char*, Reply&) { spu_event_reset(); }},
     {"audio_stats", "", handle_audio_stats},
     {"audio_wav", "path tap start count", handle_audio_wav},
     {"audio_events", "count",
      [](const char* request, Reply& reply) {
-         list_events(request, reply, audio_trace_events(), 8192);
+         list_events(request, reply, audio_trace_events_get(), 8192);
      }},
 };
 

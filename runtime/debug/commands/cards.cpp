@@ -58,47 +58,20 @@ void handle_card_buffer_dump(const char* request, Reply& reply) {
 
 // ---- Transfers on the serial port ----
 
-void add_transfer(ReplyList& entries, const SioCardTransfer& t, bool live) {
-    constexpr const char* ENDS[] = {"open",       "success",       "abort_reselect", "abort_reset",
-                                    "abort_slot", "abort_bad_cmd", "abort_other"};
-    const size_t bytes = std::min<size_t>(t.bytes, SIO_CARD_TRANSFER_BYTES);
-    entries.add({{"txn_seq", t.sequence},
-                 {"slot", t.slot},
-                 {"cmd", hex(t.command, 2)},
-                 {"sector", hex(t.sector, 4)},
-                 {"bytes", t.bytes},
-                 {"acks", t.acknowledges},
-                 {"start_byte_seq", t.first_byte},
-                 {"end_byte_seq", t.last_byte},
-                 {"start_func", hex(t.first_function)},
-                 {"end_func", hex(t.last_function)},
-                 {"end_reason", t.end < std::size(ENDS) ? ENDS[t.end] : "unknown"},
-                 {"terminal_state", t.last_state},
-                 {"live", live},
-                 {"tx", hex_bytes(t.sent, bytes)},
-                 {"rx", hex_bytes(t.answered, bytes)}});
-}
-
 void handle_card_txn_dump(const char* request, Reply& reply) {
-    uint64_t total;
-    const SioCardTransfer* ring = sio_get_card_txns(&total);
+    const SioCardTransferRing& transfers = sio_get_card_txns();
     const SioCardTransfer* live = sio_get_card_txn_live();
-    const int count = json_get_count(request, "count", 16, 1, SIO_CARD_TRANSFERS);
+    const uint64_t first = first_of_newest(request, transfers, 16);
     const int slot = json_get_int(request, "slot", -1);
-    const uint64_t first = newest_from(total, SIO_CARD_TRANSFERS, uint64_t(count));
     const auto wanted = [slot](const SioCardTransfer& t) { return slot == -1 || t.slot == slot; };
-    reply.add({{"total_closed", total},
+    reply.add({{"total_closed", transfers.total()},
                {"open", live != nullptr},
                {"slot_filter", slot},
-               {"count", total - first}});
+               {"count", transfers.total() - first}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = first; i < total; i++) {
-        if (wanted(ring[i % SIO_CARD_TRANSFERS])) {
-            add_transfer(entries, ring[i % SIO_CARD_TRANSFERS], false);
-        }
-    }
+    entries.add_records(transfers, first, wanted);
     if (live && wanted(*live)) {
-        add_transfer(entries, *live, true);
+        entries.add(fields_of(*live, transfers.total()));
     }
     entries.end("emitted");
 }
@@ -106,47 +79,18 @@ void handle_card_txn_dump(const char* request, Reply& reply) {
 // ---- What the game did with the bytes ----
 
 void handle_card_read_summary(const char*, Reply& reply) {
-    const CardReadSummaryEntry* reads;
-    const uint32_t count = card_read_summary_get(&reads);
-    reply.add({{"count", count}, {"cap", CARD_READS_KEPT}});
-    ReplyList entries(reply, "entries");
-    for (uint32_t i = 0; i < count; i++) {
-        const CardReadSummaryEntry& e = reads[i];
-        entries.add({{"seq", e.sequence},
-                     {"cyc", e.cycle},
-                     {"slot", e.slot},
-                     {"cmd", hex(e.command, 2)},
-                     {"sector", e.sector},
-                     {"checksum", hex(e.checksum, 2)},
-                     {"data_idx", e.position},
-                     {"current_func", hex(e.function)},
-                     {"last_store_pc", hex(e.store_pc)},
-                     {"dest_ram", hex(0)},
-                     {"data_peek", hex_text(e.data, sizeof e.data)}});
-    }
+    const CardReadSummary& reads = card_read_summary_get();
+    reply.add({{"count", reads.total()}, {"cap", reads.CAPACITY}});
+    ReplyList(reply, "entries").add_records(reads, 0);
 }
 
 void handle_card_data_writes(const char* request, Reply& reply) {
-    std::vector<CardDataWriteEntry> stores(
-        size_t(json_get_count(request, "count", 256, 1, CARD_STORES_KEPT)));
-    stores.resize(card_data_writes_get(stores.data(), uint32_t(stores.size())));
-    const uint64_t total = card_data_writes_total();
-    reply.add({{"total_seq", total},
-               {"avail", std::min<uint64_t>(total, CARD_STORES_KEPT)},
-               {"count", stores.size()}});
-    ReplyList entries(reply, "entries");
-    for (const CardDataWriteEntry& e : stores) {
-        entries.add({{"seq", e.sequence},
-                     {"cyc", e.cycle},
-                     {"addr", hex(e.address)},
-                     {"value", hex(e.value)},
-                     {"width", e.width},
-                     {"mc_state", e.card_state},
-                     {"mc_idx", e.position},
-                     {"slot", e.slot},
-                     {"store_pc", hex(e.store_pc)},
-                     {"func", hex(e.function)}});
-    }
+    const CardDataWriteRing& stores = card_data_writes_get();
+    const uint64_t first = first_of_newest(request, stores, 256);
+    reply.add({{"total_seq", stores.total()},
+               {"avail", stores.total() - stores.oldest()},
+               {"count", stores.total() - first}});
+    ReplyList(reply, "entries").add_records(stores, first);
 }
 
 // card_txn_dump has the bytes; this older trace of them is not kept.

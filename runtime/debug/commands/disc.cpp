@@ -122,20 +122,12 @@ void handle_cd_overwrite(const char*, Reply& reply) {
 }
 
 void handle_cdrom_bursts(const char* request, Reply& reply) {
-    std::vector<CdromBurst> bursts(size_t(json_get_count(request, "count", 32, 1, CDROM_BURSTS)));
-    bursts.resize(size_t(cdrom_get_bursts(bursts.data(), int(bursts.size()))));
+    const CdromBurstRing& bursts = cdrom_get_bursts();
+    const int count = json_get_count(request, "count", 32, 1, bursts.CAPACITY);
     reply.add(
-        {{"total", cdrom_get_burst_total()}, {"instant_max_per_frame", cdrom_get_instant_rate()}});
-    ReplyList entries(reply, "bursts");
-    for (const CdromBurst& b : bursts) {
-        entries.add({{"start_frame", b.first_frame},
-                     {"end_frame", b.last_frame},
-                     {"frames", b.last_frame - b.first_frame + 1},
-                     {"ms", b.last_ms - b.first_ms},
-                     {"sectors", b.sectors},
-                     {"rate", b.rate},
-                     {"divisor", b.divisor}});
-    }
+        {{"total", bursts.total()}, {"instant_max_per_frame", cdrom_get_instant_rate()}});
+    ReplyList(reply, "bursts")
+        .add_newest_first(bursts, uint32_t(count), [](const CdromBurst&) { return true; });
 }
 
 void handle_cdrom_timing(const char* request, Reply& reply) {

@@ -6,6 +6,7 @@
 #include <map>
 #include <vector>
 
+#include "core/code/function_records.h"
 #include "core/code/segment_misses.h"
 #include "core/memory/memory_bus.h"
 #include "debug/code_watches.h"
@@ -51,9 +52,9 @@ void handle_fntrace_dump(const char* request, Reply& reply) {
     const uint32_t lowest = json_get_hex(request, "target_lo").value_or(0);
     const uint32_t highest = json_get_hex(request, "target_hi").value_or(UINT32_MAX);
     const auto from = json_get_u64(request, "seq_lo"), to = json_get_u64(request, "seq_hi");
-    const uint32_t count = uint32_t(json_get_count(request, "count", 256, 1, FNTRACE_RING_SIZE));
-    const uint64_t total = g_fntrace_seq;
-    const uint64_t oldest = newest_from(total, FNTRACE_RING_SIZE, FNTRACE_RING_SIZE);
+    const FunctionEntryRing& ring = fntrace_ring();
+    const uint32_t count = uint32_t(json_get_count(request, "count", 256, 1, ring.CAPACITY));
+    const uint64_t total = ring.total(), oldest = ring.oldest();
     const bool window = from || to;
     const uint64_t end = to.value_or(0) > 0 && *to <= total ? *to : total;
     const uint64_t begin = window ? std::min(std::max(from.value_or(0), oldest), end) : oldest;
@@ -65,21 +66,10 @@ void handle_fntrace_dump(const char* request, Reply& reply) {
                {"target_hi", hex(highest)},
                {"armed", fntrace_arm_count()}});
     ReplyList entries(reply, "entries");
-    const FunctionEntryRecord* ring = fntrace_ring();
     for (uint64_t i = begin; i < end && entries.count() < count; i++) {
         const uint64_t place = window ? i : end - 1 - (i - begin);
-        const FunctionEntryRecord& e = ring[place % FNTRACE_RING_SIZE];
-        if (e.pc >= lowest && e.pc < highest) {
-            entries.add({{"seq", place},
-                         {"target", hex(e.pc)},
-                         {"ra", hex(e.ra)},
-                         {"a0", hex(e.a0)},
-                         {"a1", hex(e.a1)},
-                         {"a2", hex(e.a2)},
-                         {"a3", hex(e.a3)},
-                         {"s3", hex(e.s3)},
-                         {"sp", hex(e.sp)},
-                         {"frame", e.frame}});
+        if (ring[place].pc >= lowest && ring[place].pc < highest) {
+            entries.add(fields_of(ring[place], place));
         }
     }
     entries.end("emitted");
@@ -90,7 +80,7 @@ void handle_disp_ring(const char* request, Reply& reply) {
     const uint64_t total = g_disp_tail_seq;
     reply.add({{"total", total}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = newest_from(total, DISPATCH_TAIL_SIZE, uint64_t(count)); i < total; i++) {
+    for (uint64_t i = total - std::min(total, uint64_t(count)); i < total; i++) {
         const DispatchRecord& e = g_disp_tail[i % DISPATCH_TAIL_SIZE];
         entries.add({{"seq", i},
                      {"cycle", e.cycle},
@@ -101,21 +91,9 @@ void handle_disp_ring(const char* request, Reply& reply) {
 }
 
 void handle_sp_ring(const char* request, Reply& reply) {
-    const int count = json_get_count(request, "count", 64, 1, STACK_DOMAIN_RING_SIZE);
-    const uint64_t total = g_spdom_seq;
-    reply.add({{"total", total}});
-    ReplyList entries(reply, "entries");
-    for (uint64_t i = newest_from(total, STACK_DOMAIN_RING_SIZE, uint64_t(count)); i < total; i++) {
-        const StackDomainRecord& e = g_spdom_ring[i % STACK_DOMAIN_RING_SIZE];
-        entries.add({{"seq", e.sequence},
-                     {"cycle", e.cycle},
-                     {"frame", e.frame},
-                     {"prev_sp", hex(e.previous_sp)},
-                     {"new_sp", hex(e.sp)},
-                     {"target", hex(e.pc)},
-                     {"ra", hex(e.ra)},
-                     {"tcb", hex(e.tcb)}});
-    }
+    reply.add({{"total", g_spdom_ring.total()}});
+    ReplyList(reply, "entries")
+        .add_records(g_spdom_ring, first_of_newest(request, g_spdom_ring, 64));
 }
 
 // ---- Host functions in the place of guest functions ----
@@ -138,17 +116,17 @@ void handle_func_override(const char*, Reply& reply) {
 
 void handle_dispatch_stats(const char*, Reply& reply) {
     reply.add({{"static_hits", g_dispatch_static_hits},
-               {"miss_total", crash_trace_unknown_seq_get()},
+               {"miss_total", crash_trace_unknown_get().total()},
                {"miss_unique", crash_trace_unknown_unique_get()},
-               {"segment_miss_total", psx_segment_miss_total()},
+               {"segment_miss_total", psx_segment_miss_get().total()},
                {"segment_miss_unique", psx_segment_miss_unique()}});
 }
 
-void add_unknown_summary(Reply& reply, uint64_t total) {
+void add_unknown_summary(Reply& reply, const UnknownDispatchRing& log) {
     constexpr size_t MOST = 200;
     std::map<uint32_t, uint64_t> counts;
-    for (uint64_t i = newest_from(total, UNKNOWN_DISPATCHES_KEPT, total); i < total; i++) {
-        counts[crash_trace_unknown_get(i).physical]++;
+    for (uint64_t i = log.oldest(); i < log.total(); i++) {
+        counts[log[i].physical]++;
     }
     std::vector<std::pair<uint32_t, uint64_t>> targets(counts.begin(), counts.end());
     std::stable_sort(targets.begin(), targets.end(),
@@ -162,31 +140,21 @@ void add_unknown_summary(Reply& reply, uint64_t total) {
 
 void handle_unknown_dispatch_log(const char* request, Reply& reply) {
     const int tail = json_get_int(request, "tail", 0);
-    const uint64_t total = crash_trace_unknown_seq_get();
-    reply.add({{"total", total}, {"unique", crash_trace_unknown_unique_get()}});
+    const UnknownDispatchRing& log = crash_trace_unknown_get();
+    reply.add({{"total", log.total()}, {"unique", crash_trace_unknown_unique_get()}});
     if (tail <= 0) {
-        return add_unknown_summary(reply, total);
+        return add_unknown_summary(reply, log);
     }
-    const uint64_t first = newest_from(total, UNKNOWN_DISPATCHES_KEPT, uint64_t(tail));
-    reply.add({{"tail", total - first}});
-    ReplyList entries(reply, "entries");
-    for (uint64_t i = first; i < total; i++) {
-        const UnknownDispatch e = crash_trace_unknown_get(i);
-        entries.add({{"seq", e.sequence},
-                     {"addr", hex(e.address)},
-                     {"phys", hex(e.physical)},
-                     {"ra", hex(e.ra)},
-                     {"a0", hex(e.a0)},
-                     {"a1", hex(e.a1)},
-                     {"frame", e.frame}});
-    }
+    const uint64_t first = log.newest_from(uint64_t(tail));
+    reply.add({{"tail", log.total() - first}});
+    ReplyList(reply, "entries").add_records(log, first);
 }
 
 void handle_segment_misses(const char* request, Reply& reply) {
     constexpr uint32_t MOST = 200;
     const int tail = json_get_int(request, "tail", 0);
-    const uint64_t total = psx_segment_miss_total();
-    reply.add({{"total", total}, {"unique", psx_segment_miss_unique()}});
+    const SegmentMissRing& misses = psx_segment_miss_get();
+    reply.add({{"total", misses.total()}, {"unique", psx_segment_miss_unique()}});
     if (tail <= 0) {
         uint32_t targets[MOST], homes[MOST], kinds[MOST];
         uint64_t counts[MOST];
@@ -200,20 +168,9 @@ void handle_segment_misses(const char* request, Reply& reply) {
         }
         return;
     }
-    const uint64_t first = newest_from(total, SEGMENT_MISS_RING_SIZE, uint64_t(tail));
-    reply.add({{"tail", total - first}});
-    ReplyList entries(reply, "entries");
-    for (uint64_t i = first; i < total; i++) {
-        if (const SegmentMissRecord* e = psx_segment_miss_get(i)) {
-            entries.add({{"seq", e->sequence},
-                         {"pc", hex(e->target)},
-                         {"home", hex(e->home)},
-                         {"ra", hex(e->ra)},
-                         {"sp", hex(e->sp)},
-                         {"frame", e->frame},
-                         {"kind", psx_segment_miss_kind_name(e->kind)}});
-        }
-    }
+    const uint64_t first = misses.newest_from(uint64_t(tail));
+    reply.add({{"tail", misses.total() - first}});
+    ReplyList(reply, "entries").add_records(misses, first);
 }
 
 // The dispatch keeps no list of what it has looked up.
@@ -254,32 +211,17 @@ void handle_bioscall_dump(const char* request, Reply& reply) {
     const int tail = json_get_int(request, "tail", 0);
     const int index = json_get_int(request, "index", -1);
     const int table = int(json_get_u64(request, "table").value_or(UINT64_MAX));
-    const uint64_t total = bios_calls_total();
-    reply.add({{"total", total}});
+    const BiosCallRing& calls = bios_calls_get();
+    reply.add({{"total", calls.total()}});
     if (tail <= 0) {
         return add_bios_call_counts(reply, table, index);
     }
-    const uint64_t first = newest_from(total, BIOS_CALLS_KEPT, uint64_t(tail));
-    reply.add({{"tail", total - first}});
-    ReplyList entries(reply, "entries");
-    BiosCall e;
-    for (uint64_t i = first; i < total; i++) {
-        if (bios_calls_get(i, &e) && (table < 0 || e.table == uint32_t(table)) &&
-            (index < 0 || e.number == uint32_t(index))) {
-            entries.add({{"seq", e.sequence},
-                         {"table", hex(e.table)},
-                         {"index", e.number},
-                         {"func", hex(e.handler)},
-                         {"a0", hex(e.a[0])},
-                         {"a1", hex(e.a[1])},
-                         {"a2", hex(e.a[2])},
-                         {"a3", hex(e.a[3])},
-                         {"ra", hex(e.ra)},
-                         {"current_func", hex(e.function)},
-                         {"in_exc", e.in_exception},
-                         {"frame", e.frame}});
-        }
-    }
+    const uint64_t first = calls.newest_from(uint64_t(tail));
+    reply.add({{"tail", calls.total() - first}});
+    ReplyList(reply, "entries").add_records(calls, first, [=](const BiosCall& e) {
+        return (table < 0 || e.table == uint32_t(table)) &&
+               (index < 0 || e.number == uint32_t(index));
+    });
 }
 
 void handle_guest_tty_dump(const char* request, Reply& reply) {
@@ -318,42 +260,19 @@ void handle_hle_dump(const char* request, Reply& reply) {
     const int tail = json_get_int(request, "tail", 0), since = json_get_int(request, "since", -1);
     const int function = json_get_int(request, "fn", -1),
               route = json_get_int(request, "route", -1);
-    const uint64_t total = psx_hle_ring_seq();
+    const HleRing& calls = psx_hle_ring();
     if (tail <= 0) {
         return reply.add({{"backend", psx_bios_hle_backend_name()},
                           {"boot_skip", psx_bios_hle_boot_skip_enabled()},
                           {"boot_turbo_active", psx_bios_hle_boot_turbo_active()},
-                          {"total", total}});
+                          {"total", calls.total()}});
     }
-    const uint64_t oldest = newest_from(total, HLE_RING_ENTRIES, HLE_RING_ENTRIES);
-    const uint64_t first = since >= 0 ? std::max(uint64_t(since), oldest)
-                                      : newest_from(total, HLE_RING_ENTRIES, uint64_t(tail));
-    reply.add({{"total", total}, {"start", first}});
-    {
-        ReplyList entries(reply, "entries");
-        for (uint64_t i = first; i < total; i++) {
-            const HleRingEntry* e = psx_hle_ring_entry(i);
-            if (!e || (function >= 0 && e->fn != uint32_t(function)) ||
-                (route >= 0 && e->route != route)) {
-                continue;
-            }
-            entries.add({{"seq", e->seq},
-                         {"cycle", e->cycle},
-                         {"cycle_last", e->cycle_last},
-                         {"vec", hex(e->vec, 1)},
-                         {"fn", hex(e->fn, 2)},
-                         {"a0", hex(e->a0)},
-                         {"a1", hex(e->a1)},
-                         {"a2", hex(e->a2)},
-                         {"a3", hex(e->a3)},
-                         {"ra", hex(e->ra)},
-                         {"v0", hex(e->v0)},
-                         {"repeat", e->repeat},
-                         {"tcb", hex(e->tcb)},
-                         {"exc", e->exc},
-                         {"route", e->route}});
-        }
-    }
+    const uint64_t first = since >= 0 ? std::max(uint64_t(since), calls.oldest())
+                                      : calls.newest_from(uint64_t(tail));
+    reply.add({{"total", calls.total()}, {"start", first}});
+    ReplyList(reply, "entries").add_records(calls, first, [=](const HleRingEntry& e) {
+        return (function < 0 || e.fn == uint32_t(function)) && (route < 0 || e.route == route);
+    });
     reply.add({{"truncated", 0}});
 }
 

@@ -182,27 +182,23 @@ void handle_gpu_frame_dump(const char* request, Reply& reply) {
 }
 
 void handle_gpu_timeline(const char* request, Reply& reply) {
-    constexpr uint64_t KEPT = 32768;
     constexpr uint32_t MOST = 4096;
-    const uint64_t total = gpu_timeline_total();
-    const uint64_t oldest = newest_from(total, KEPT, KEPT);
-    GpuTimelineEvent first = {}, last = {};
-    if (total) {
-        gpu_timeline_get(oldest, &first);
-        gpu_timeline_get(total - 1, &last);
-    }
-    const int to = json_get_int(request, "to", int(last.frame));
+    const GpuTimeline& timeline = gpu_timeline_get();
+    const bool any = timeline.total() != 0;
+    const uint32_t first = any ? timeline[timeline.oldest()].frame : 0;
+    const uint32_t last = any ? timeline[timeline.total() - 1].frame : 0;
+    const int to = json_get_int(request, "to", int(last));
     const int from = std::max(json_get_int(request, "from", to - 7), 0);
     if (to < from) {
         return reply.fail("to < from");
     }
-    reply.add({{"total", total}, {"frames", list({first.frame, last.frame})}});
+    reply.add({{"total", timeline.total()}, {"frames", list({first, last})}});
     bool cut = false;
     {
         ReplyList events(reply, "events");
-        GpuTimelineEvent e;
-        for (uint64_t i = oldest; i < total && !cut; i++) {
-            if (gpu_timeline_get(i, &e) && e.frame >= uint32_t(from) && e.frame <= uint32_t(to)) {
+        for (uint64_t i = timeline.oldest(); i < timeline.total() && !cut; i++) {
+            const GpuTimelineEvent& e = timeline[i];
+            if (e.frame >= uint32_t(from) && e.frame <= uint32_t(to)) {
                 events.add(
                     list({i, e.cycle, e.frame, gpu_timeline_kind_name(e.kind), e.first, e.second}));
                 cut = events.count() == MOST;

@@ -241,11 +241,9 @@ void handle_dma_hold_stats(const char*, Reply& reply) {
 void handle_dma_hold_ring(const char* request, Reply& reply) {
     DmaHoldTotals totals;
     const DmaHoldRing& holds = dma_debug_get_gpu_hold(&totals);
-    const FrameWindow frames = json_get_frames(request);
     reply.add({{"total", holds.total()}});
     ReplyList entries(reply, "entries");
-    entries.add_records(holds, first_of_newest(request, holds, 256),
-                        [&](const DmaHoldEntry& e) { return frames.holds(e.frame); });
+    entries.add_records(holds, first_of_newest(request, holds, 256), json_get_frames(request));
     entries.end("emitted");
 }
 

@@ -7,8 +7,8 @@
 #include "cdrom/cdrom_speed.h"
 #include "core/code/boundary_probe.h"
 #include "core/code/data_shards.h"
+#include "core/code/function_records.h"
 #include "core/code/load_store_shadow.h"
-#include "core/code/segment_misses.h"
 #include "core/time/frame_count.h"
 #include "core/time/idle_skip.h"
 #include "core/time/vsync_fast_path.h"
@@ -28,9 +28,9 @@ namespace {
 
 void handle_ping(const char*, Reply& reply) {
     reply.add({{"frame", s_frame_count},
-               {"dispatch_miss_total", crash_trace_unknown_seq_get()},
+               {"dispatch_miss_total", crash_trace_unknown_get().total()},
                {"dispatch_miss_unique", crash_trace_unknown_unique_get()},
-               {"segment_miss_total", psx_segment_miss_total()}});
+               {"segment_miss_total", psx_segment_miss_get().total()}});
 }
 
 // ---- Who runs the guest ----
@@ -310,7 +310,7 @@ void handle_parity_ctl(const char* request, Reply& reply) {
     }
     reply.add({{"armed", parity_trace_is_armed()},
                {"frozen", parity_trace_is_frozen()},
-               {"total", parity_trace_total()}});
+               {"total", parity_trace_get().total()}});
 }
 
 void handle_devtrace_ctl(const char* request, Reply& reply) {
@@ -320,7 +320,7 @@ void handle_devtrace_ctl(const char* request, Reply& reply) {
     if (const auto on = json_get_flag(request, "arm")) {
         device_trace_arm(*on);
     }
-    reply.add({{"armed", device_trace_is_armed()}, {"total", device_trace_total()}});
+    reply.add({{"armed", device_trace_is_armed()}, {"total", device_trace_get().total()}});
 }
 
 bool same_place(const ParityTraceEntry& a, const ParityTraceEntry& b) {
@@ -329,7 +329,8 @@ bool same_place(const ParityTraceEntry& a, const ParityTraceEntry& b) {
            std::equal(std::begin(a.watched), std::end(a.watched), b.watched);
 }
 
-void add_parity_entry(ReplyList& entries, const ParityTraceEntry& e, uint32_t repeats) {
+void add_parity_entry(ReplyList& entries, uint64_t number, const ParityTraceEntry& e,
+                      uint32_t repeats) {
     uint32_t pcs[PARITY_WATCHED_WORDS], frames[PARITY_WATCHED_WORDS], threads[PARITY_WATCHED_WORDS];
     uint64_t cycles[PARITY_WATCHED_WORDS];
     for (int i = 0; i < PARITY_WATCHED_WORDS; i++) {
@@ -339,7 +340,7 @@ void add_parity_entry(ReplyList& entries, const ParityTraceEntry& e, uint32_t re
         frames[i] = write.frame;
         threads[i] = write.thread;
     }
-    entries.add({{"seq", e.sequence},
+    entries.add({{"seq", number},
                  {"frame", e.frame},
                  {"cycle", e.cycle},
                  {"reps", repeats},
@@ -359,50 +360,39 @@ void add_parity_entry(ReplyList& entries, const ParityTraceEntry& e, uint32_t re
 }
 
 void handle_parity_dump(const char* request, Reply& reply) {
-    std::vector<ParityTraceEntry> trace(std::min(
-        parity_trace_total(),
-        uint64_t(json_get_count(request, "count", PARITY_RECORDS_KEPT, 1, PARITY_RECORDS_KEPT))));
-    trace.resize(parity_trace_get(trace.data(), uint32_t(trace.size())));
+    const ParityTraceRing& trace = parity_trace_get();
+    const uint64_t first = first_of_newest(request, trace, trace.CAPACITY);
     const bool collapse = json_get_int(request, "transitions", 0) != 0;
-    reply.add({{"total", parity_trace_total()},
+    reply.add({{"total", trace.total()},
                {"armed", parity_trace_is_armed()},
                {"frozen", parity_trace_is_frozen()},
-               {"count", trace.size()}});
+               {"count", trace.total() - first}});
     uint32_t repeats = 1;
     ReplyList entries(reply, "entries");
-    for (size_t i = 0; i < trace.size(); i++) {
-        if (collapse && i + 1 < trace.size() && same_place(trace[i], trace[i + 1])) {
+    for (uint64_t i = first; i < trace.total(); i++) {
+        if (collapse && i + 1 < trace.total() && same_place(trace[i], trace[i + 1])) {
             repeats++;
             continue;
         }
-        add_parity_entry(entries, trace[i], repeats);
+        add_parity_entry(entries, i, trace[i], repeats);
         repeats = 1;
     }
     entries.end("emitted");
 }
 
 void handle_devtrace_dump(const char* request, Reply& reply) {
-    std::vector<DeviceTraceEntry> trace(
-        std::min(device_trace_total(),
-                 uint64_t(json_get_count(request, "count", 65536, 1, DEVICE_RECORDS_KEPT))));
-    trace.resize(device_trace_get(trace.data(), uint32_t(trace.size())));
+    const DeviceTraceRing& trace = device_trace_get();
+    const uint64_t first = first_of_newest(request, trace, 65536);
     const uint64_t from = json_get_u64(request, "cyc_lo").value_or(0);
     const uint64_t to = json_get_u64(request, "cyc_hi").value_or(UINT64_MAX);
     const int line = json_get_int(request, "src", -1);
-    reply.add({{"total", device_trace_total()},
+    reply.add({{"total", trace.total()},
                {"armed", device_trace_is_armed()},
-               {"count", trace.size()}});
+               {"count", trace.total() - first}});
     ReplyList events(reply, "events");
-    for (const DeviceTraceEntry& e : trace) {
-        if (e.cycle >= from && e.cycle < to && (line < 0 || e.line == uint32_t(line))) {
-            events.add({{"seq", e.sequence},
-                        {"cycle", e.cycle},
-                        {"frame", e.frame},
-                        {"srcn", e.line},
-                        {"src", device_source_str(e.line)},
-                        {"detail", e.value}});
-        }
-    }
+    events.add_records(trace, first, [=](const DeviceTraceEntry& e) {
+        return e.cycle >= from && e.cycle < to && (line < 0 || e.line == uint32_t(line));
+    });
     events.end("emitted");
 }
 

@@ -93,35 +93,11 @@ void handle_pace_state(const char*, Reply& reply) {
 
 // ---- Bytes ----
 
-void add_byte(ReplyList& entries, const SioByteEntry& e) {
-    entries.add({{"seq", e.sequence},
-                 {"tx", hex(e.sent, 2)},
-                 {"rx", hex(e.answered, 2)},
-                 {"mc_pre", e.card_state_before},
-                 {"mc_post", e.card_state_after},
-                 {"dev_pre", e.device_before},
-                 {"dev_post", e.device_after},
-                 {"ctrl", hex(e.ctrl, 4)},
-                 {"func", hex(e.function)},
-                 {"abort", e.card_aborted},
-                 {"irq_cd", e.irq_countdown},
-                 {"in_exc", e.in_exception},
-                 {"ctr", e.driver_step},
-                 {"sr", hex(e.status)},
-                 {"slot0", e.slot_states[0]},
-                 {"slot1", e.slot_states[1]}});
-}
-
 void handle_sio_trace(const char* request, Reply& reply) {
-    uint64_t total;
-    const SioByteEntry* ring = sio_get_trace(&total);
-    const int count = json_get_count(request, "count", 64, 1, SIO_BYTE_ENTRIES);
-    const uint64_t first = newest_from(total, SIO_BYTE_ENTRIES, uint64_t(count));
-    reply.add({{"total", total}, {"count", total - first}});
-    ReplyList entries(reply, "entries");
-    for (uint64_t i = first; i < total; i++) {
-        add_byte(entries, ring[i % SIO_BYTE_ENTRIES]);
-    }
+    const SioByteRing& bytes = sio_get_trace();
+    const uint64_t first = first_of_newest(request, bytes, 64);
+    reply.add({{"total", bytes.total()}, {"count", bytes.total() - first}});
+    ReplyList(reply, "entries").add_records(bytes, first);
 }
 
 // What lies around one byte: from "before" to "after" bytes away.
@@ -142,50 +118,27 @@ void handle_sio_trace_window(const char* request, Reply& reply) {
     if (window.byte < 0) {
         return reply.fail("missing seq");
     }
-    uint64_t total;
-    const SioByteEntry* ring = sio_get_trace(&total);
-    const uint64_t oldest = newest_from(total, SIO_BYTE_ENTRIES, SIO_BYTE_ENTRIES);
-    reply.add({{"total", total}, {"oldest", oldest}, {"seq", window.byte}});
+    const SioByteRing& bytes = sio_get_trace();
+    reply.add({{"total", bytes.total()}, {"oldest", bytes.oldest()}, {"seq", window.byte}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = std::max(window.first, oldest); i < total && i <= window.last; i++) {
-        add_byte(entries, ring[i % SIO_BYTE_ENTRIES]);
+    for (uint64_t i = std::max(window.first, bytes.oldest());
+         i < bytes.total() && i <= window.last; i++) {
+        entries.add(fields_of(bytes[i], i));
     }
     entries.end("emitted");
 }
 
 // ---- Interrupts ----
 
-void add_irq(ReplyList& entries, const SioIrqEntry& e) {
-    entries.add({{"seq", e.sequence},
-                 {"src", e.source == 1   ? "card"
-                         : e.source == 2 ? "pad"
-                                         : "unknown"},
-                 {"slot", e.port},
-                 {"delay", e.delay},
-                 {"byte_seq", e.byte_sequence},
-                 {"mc_state", e.card_state},
-                 {"active_device", e.device},
-                 {"ctrl", hex(e.ctrl, 4)},
-                 {"func", hex(e.function)},
-                 {"counter_7514", hex(e.driver_step)},
-                 {"i_stat_before", hex(e.i_stat_before)},
-                 {"i_stat_after", hex(e.i_stat_after)}});
-}
-
 void handle_sio_irq_dump(const char* request, Reply& reply) {
-    uint64_t total;
-    const SioIrqEntry* ring = sio_get_irq_ring(&total);
-    const int count = json_get_count(request, "count", 64, 1, SIO_IRQ_ENTRIES);
+    const SioIrqRing& irqs = sio_get_irq_ring();
+    const uint64_t first = first_of_newest(request, irqs, 64);
     const int source = json_get_int(request, "src", -1);
-    const uint64_t first = newest_from(total, SIO_IRQ_ENTRIES, uint64_t(count));
-    reply.add({{"total", total}, {"shown", total - first}, {"src_filter", source}});
+    reply.add({{"total", irqs.total()}, {"shown", irqs.total() - first}, {"src_filter", source}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = first; i < total; i++) {
-        const SioIrqEntry& e = ring[i % SIO_IRQ_ENTRIES];
-        if (source < 0 || e.source == source) {
-            add_irq(entries, e);
-        }
-    }
+    entries.add_records(irqs, first, [source](const SioIrqEntry& e) {
+        return source < 0 || e.source == source;
+    });
     entries.end("emitted");
 }
 
@@ -194,45 +147,28 @@ void handle_sio_irq_window(const char* request, Reply& reply) {
     if (window.byte < 0) {
         return reply.fail("missing byte_seq");
     }
-    uint64_t total;
-    const SioIrqEntry* ring = sio_get_irq_ring(&total);
-    const uint64_t oldest = newest_from(total, SIO_IRQ_ENTRIES, SIO_IRQ_ENTRIES);
+    const SioIrqRing& irqs = sio_get_irq_ring();
     const int source = json_get_int(request, "src", -1);
-    reply.add({{"total", total},
-               {"available", total - oldest},
+    reply.add({{"total", irqs.total()},
+               {"available", irqs.total() - irqs.oldest()},
                {"byte_seq", window.byte},
                {"src_filter", source}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = oldest; i < total; i++) {
-        const SioIrqEntry& e = ring[i % SIO_IRQ_ENTRIES];
-        if (e.byte_sequence >= window.first && e.byte_sequence <= window.last &&
-            (source < 0 || e.source == source)) {
-            add_irq(entries, e);
-        }
-    }
+    entries.add_records(irqs, irqs.oldest(), [&](const SioIrqEntry& e) {
+        return e.byte_sequence >= window.first && e.byte_sequence <= window.last &&
+               (source < 0 || e.source == source);
+    });
     entries.end("emitted");
 }
 
 void handle_card_handoff(const char* request, Reply& reply) {
-    constexpr const char* KINDS[] = {"?", "probe_abort", "b7_set", "b7_clear", "tx", "card_ack"};
-    uint64_t total;
-    const SioHandoffEntry* ring = sio_get_card_handoff(&total);
-    const int count = json_get_count(request, "count", 64, 0, SIO_HANDOFF_ENTRIES);
-    const uint64_t first = newest_from(total, SIO_HANDOFF_ENTRIES, uint64_t(count));
-    reply.add({{"armed", int(ring != nullptr)}, {"total", total}, {"count", total - first}});
-    ReplyList entries(reply, "entries");
-    for (uint64_t i = first; i < total; i++) {
-        const SioHandoffEntry& e = ring[i % SIO_HANDOFF_ENTRIES];
-        entries.add({{"kind", e.kind < std::size(KINDS) ? KINDS[e.kind] : "?"},
-                     {"byte", hex(e.byte, 2)},
-                     {"imask", hex(e.i_mask, 3)},
-                     {"pc", hex(e.store_pc)},
-                     {"func", hex(e.function)},
-                     {"ctrl", hex(e.ctrl, 4)},
-                     {"stat", hex(e.stat, 4)},
-                     {"card_state", e.card_state},
-                     {"cyc", e.cycle}});
-    }
+    const SioHandoffRing& handoffs = sio_get_card_handoff();
+    const int count = json_get_count(request, "count", 64, 0, handoffs.CAPACITY);
+    const uint64_t first = handoffs.newest_from(uint64_t(count));
+    reply.add({{"armed", int(handoffs.total() != 0)},
+               {"total", handoffs.total()},
+               {"count", handoffs.total() - first}});
+    ReplyList(reply, "entries").add_records(handoffs, first);
 }
 
 // ---- Traces that the byte trace has made superfluous; tools find them empty ----

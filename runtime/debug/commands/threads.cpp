@@ -166,11 +166,9 @@ void add_interpreter_health(Reply& reply) {
 }
 
 void add_serial_health(Reply& reply) {
-    uint64_t irqs;
-    sio_get_irq_ring(&irqs);
     const SioCounters& c = g_sio_counters;
     reply.add({{"fn_entry_total", 0},
-               {"sio_irq_total", irqs},
+               {"sio_irq_total", sio_get_irq_ring().total()},
                {"sio_byte_seq", sio_get_seq()},
                {"mc_max_state", c.max_card_state},
                {"mc_aborts", c.card_aborts},

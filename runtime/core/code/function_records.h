@@ -1,0 +1,58 @@
+// What is known of the functions that the guest has entered lately, for reports and the debug
+// server. Nothing here changes what the guest does. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "support/json_values.h"
+#include "support/record_ring.h"
+
+// An entry that core/code/function_trace.h was told to trace.
+struct FunctionEntryRecord {
+    uint32_t frame, pc, ra, a0, a1, a2, a3, s3, sp;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using FunctionEntryRing = RecordRing<FunctionEntryRecord, 1 << 22>;
+const FunctionEntryRing& fntrace_ring();
+
+// The stack pointer moved to another 64 KiB area: usually a thread switch.
+struct StackDomainRecord {
+    uint64_t cycle;
+    uint32_t previous_sp, sp, pc, ra, tcb, frame;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using StackDomainRing = RecordRing<StackDomainRecord, 512>;
+extern StackDomainRing g_spdom_ring;
+
+// A dispatch that core/code/segment_misses.h noted.
+struct SegmentMissRecord {
+    uint32_t target;
+    uint32_t home;  // the address that has the entry
+    uint32_t ra, sp, frame, kind;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using SegmentMissRing = RecordRing<SegmentMissRecord, 4096>;
+const SegmentMissRing& psx_segment_miss_get();
+
+// A call of the kernel that the hook of guest/bios_hle.h saw. Equal calls that follow each other
+// share one record.
+struct HleRingEntry {
+    uint64_t cycle;       // of the first occurrence
+    uint64_t cycle_last;  // of the latest
+    uint32_t vec;         // 0xA0, 0xB0, 0xC0, or the shell entry
+    uint32_t fn;
+    uint32_t a0, a1, a2, a3;
+    uint32_t ra;
+    uint32_t v0;  // as the hook left it; 0 when guest code answers
+    uint32_t repeat;
+    uint32_t tcb;   // the calling thread's control block; 0 when unknown
+    uint8_t route;  // HLE_ROUTE_...
+    uint8_t exc;    // called inside an exception handler
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using HleRing = RecordRing<HleRingEntry, 16384>;
+const HleRing& psx_hle_ring();
