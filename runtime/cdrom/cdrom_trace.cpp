@@ -216,10 +216,11 @@ void CdromTraceEntry::list_fields(uint64_t number, JsonObject& to) const {
     static constexpr struct {
         char kind;
         const char* name;
-    } KINDS[] = {{'A', "xa_audio"}, {'C', "cmd"},         {'D', "dma"},        {'F', "fire_irq"},
-                 {'I', "set_irq"},  {'N', "init"},        {'O', "overwrite"},  {'P', "int1_lost"},
-                 {'R', "read"},     {'S', "sector"},      {'W', "write"},      {'X', "xa_unsupported"},
-                 {'a', "xa_skip"},  {'d', "cdda_sector"}, {'f', "irq_masked"}, {'s', "sector_skip"}};
+    } KINDS[] = {
+        {'A', "xa_audio"}, {'C', "cmd"},         {'D', "dma"},        {'F', "fire_irq"},
+        {'I', "set_irq"},  {'N', "init"},        {'O', "overwrite"},  {'P', "int1_lost"},
+        {'R', "read"},     {'S', "sector"},      {'W', "write"},      {'X', "xa_unsupported"},
+        {'a', "xa_skip"},  {'d', "cdda_sector"}, {'f', "irq_masked"}, {'s', "sector_skip"}};
     const auto* named = std::ranges::find(KINDS, kind, [](const auto& one) { return one.kind; });
     to.add({{"seq", number},
             {"kind", named == std::end(KINDS) ? "unknown" : named->name},
@@ -254,7 +255,9 @@ void CdromCommandEntry::list_fields(uint64_t number, JsonObject& to) const {
     to.add({{"seq", number},
             {"cycle", cycle},
             {"frame", frame},
-            {"kind", kind == 'C' ? "exec" : kind == 'Q' ? "queued" : "unknown"},
+            {"kind", kind == 'C'   ? "exec"
+                     : kind == 'Q' ? "queued"
+                                   : "unknown"},
             {"cmd", hex(command, 2)},
             {"param_count", param_count},
             {"params", hex_bytes(params, std::min<size_t>(param_count, sizeof params))},

@@ -42,10 +42,10 @@ enum {
 void pc_probe_add_preset(int preset);
 void pc_probe_parse_list(const char* list);
 
-int pc_probe_arm();                  // returns how many there are; without one nothing is armed
-void pc_probe_clear();               // also disarms; the limit stays
+int pc_probe_arm();                      // returns how many there are; without one nothing is armed
+void pc_probe_clear();                   // also disarms; the limit stays
 void pc_probe_limit_samples(int limit);  // of first arrivals for each probe, clamped to 1..64
-int pc_probe_sample_limit();         // 32 at first
+int pc_probe_sample_limit();             // 32 at first
 const PcProbe* pc_probe_get(int index);  // null past the last one
 
 // ---- Cycle watch ----

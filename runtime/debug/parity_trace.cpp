@@ -113,8 +113,8 @@ void parity_trace_store_seen(uint32_t physical, uint32_t width, uint32_t pc) {
 void parity_trace_note_read(uint32_t physical, uint32_t value) {
     for (int i = 0; i < s.watch_count && !s.frozen; i++) {
         if (overlaps(s.watch[i], physical, 4)) {
-            s.reads.add({parity_host_cycle(), parity_host_frame(), s.pc, physical,
-                         value, s.writes[i]});
+            s.reads.add(
+                {parity_host_cycle(), parity_host_frame(), s.pc, physical, value, s.writes[i]});
             return;
         }
     }

@@ -9,8 +9,8 @@
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
 #include "core/code/boundary_probe.h"
-#include "core/code/run_records.h"
 #include "core/code/function_records.h"
+#include "core/code/run_records.h"
 #include "core/code/segment_misses.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
@@ -172,8 +172,7 @@ void write_unknown_dispatches(ReportFile& file) {
         file.format(
             "{\"seq\":%llu,\"addr\":\"0x%08X\",\"phys\":\"0x%08X\",\"ra\":\"0x%08X\","
             "\"a0\":\"0x%08X\",\"a1\":\"0x%08X\",\"frame\":%u}",
-            ULL(i), entry.address, entry.physical, entry.ra, entry.a0, entry.a1,
-            entry.frame);
+            ULL(i), entry.address, entry.physical, entry.ra, entry.a0, entry.a1, entry.frame);
     }
     file.text("]\n  },\n");
 }

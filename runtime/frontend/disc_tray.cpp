@@ -1,6 +1,5 @@
 #include "frontend/disc_tray.h"
 
-#include <array>
 #include <cstddef>
 
 #include "cdrom/disc_roster.h"
@@ -16,8 +15,7 @@ struct Tray {
     void* user = nullptr;
     int wanted_by_mod = 0;
     bool wish_tried = false;
-    std::array<PsxDiscTrayLogEntry, DISC_TRAY_LOG_SIZE> log = {};
-    uint64_t attempts = 0;
+    DiscTrayLog log;
 } tray;
 
 int select(int disc, int& rewind_dropped) {
@@ -84,15 +82,13 @@ const char* psx_disc_tray_disc_path(int disc) {
 }
 
 int psx_disc_tray_cycle(int disc, int origin) {
-    PsxDiscTrayLogEntry& entry = tray.log[tray.attempts % DISC_TRAY_LOG_SIZE];
-    entry = {.seq = tray.attempts++,
-             .cycle = psx_get_cycle_count(),
-             .origin = origin,
-             .requested = disc,
-             .from = psx_disc_tray_mounted_disc(),
-             .to = 0,
-             .result = 0,
-             .rewind_dropped = 0};
+    PsxDiscTrayLogEntry& entry = tray.log.add({.cycle = psx_get_cycle_count(),
+                                               .origin = origin,
+                                               .requested = disc,
+                                               .from = psx_disc_tray_mounted_disc(),
+                                               .to = 0,
+                                               .result = 0,
+                                               .rewind_dropped = 0});
     entry.result = cycle(disc, entry.rewind_dropped);
     entry.to = psx_disc_tray_mounted_disc();
     return entry.result;
@@ -122,9 +118,17 @@ const char* psx_disc_tray_origin_name(unsigned origin) {
     return name_of(NAMES, origin);
 }
 
-uint64_t psx_disc_tray_log(const PsxDiscTrayLogEntry** log) {
-    if (log) {
-        *log = tray.log.data();
-    }
-    return tray.attempts;
+const DiscTrayLog& psx_disc_tray_log() {
+    return tray.log;
+}
+
+void PsxDiscTrayLogEntry::list_fields(uint64_t number, JsonObject& fields) const {
+    fields.add({{"seq", number},
+                {"cycle", cycle},
+                {"origin", psx_disc_tray_origin_name(unsigned(origin))},
+                {"requested", requested},
+                {"from", from},
+                {"to", to},
+                {"result", psx_disc_tray_result_name(unsigned(result))},
+                {"rewind_dropped", rewind_dropped}});
 }

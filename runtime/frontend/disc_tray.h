@@ -3,7 +3,8 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 enum {
     DISC_REQUEST_MENU = 1,
@@ -18,28 +19,26 @@ enum { DISC_CHANGED = 0, DISC_NO_ROSTER, DISC_OUT_OF_RANGE, DISC_NETPLAY, DISC_O
 
 // One attempt to change the disc. Discs count from 1; 0 is none, or the one that is in.
 struct PsxDiscTrayLogEntry {
-    uint64_t seq;
     uint64_t cycle;
     int32_t origin;  // DISC_REQUEST_...
     int32_t requested;
     int32_t from, to;
     int32_t result;          // DISC_...
     int32_t rewind_dropped;  // snapshots of the other disc that were thrown away
+
+    void list_fields(uint64_t number, JsonObject& fields) const;
 };
+using DiscTrayLog = RecordRing<PsxDiscTrayLogEntry, 32>;
 
-enum { DISC_TRAY_LOG_SIZE = 32 };
-
-PSX_C_BEGIN
-
-void psx_disc_tray_reset_session(void);
+void psx_disc_tray_reset_session();
 
 // Called after a change to another disc, with its number from 1 and its image. Null removes it.
 void psx_disc_tray_set_host_hook(void (*changed)(void* user, int disc, const char* image),
                                  void* user);
 
 // A game on one disc has none to choose from: 0, 0 and null.
-int psx_disc_tray_disc_count(void);
-int psx_disc_tray_mounted_disc(void);
+int psx_disc_tray_disc_count();
+int psx_disc_tray_mounted_disc();
 const char* psx_disc_tray_disc_path(int disc);
 
 // Puts a disc into the drive; 0 takes the present one out and in again. Returns DISC_...
@@ -51,8 +50,4 @@ int psx_disc_tray_auto_poll(int disc, int allowed);
 const char* psx_disc_tray_result_name(unsigned result);
 const char* psx_disc_tray_origin_name(unsigned origin);
 
-// The ring of the last attempts; entry `seq` stands at seq % DISC_TRAY_LOG_SIZE. Returns how many
-// there ever were.
-uint64_t psx_disc_tray_log(const PsxDiscTrayLogEntry** log);
-
-PSX_C_END
+const DiscTrayLog& psx_disc_tray_log();

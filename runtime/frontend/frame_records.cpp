@@ -8,12 +8,11 @@
 #include "enhance/widescreen.h"
 #include "gpu/backdrop_detector.h"
 #include "support/json_text.h"
-#include "support/record_ring.h"
 
 namespace {
 
-RecordRing<PresentRingRecord, PRESENT_RING_SIZE> presents;
-RecordRing<LoadTransitionRecord, LOAD_TRANSITIONS_KEPT> transitions;
+PresentRing presents;
+LoadTransitionRing transitions;
 
 constexpr uint32_t STACK_SAMPLE_FRAMES = 128;
 constexpr size_t STACK_SAMPLES = 512;
@@ -54,11 +53,8 @@ void present_ring_note_wide_fallback(uint32_t present_width) {
     record.present_width = short_count(present_width);
 }
 
-uint64_t present_ring_total() {
-    return presents.total();
-}
-bool present_ring_get(uint64_t index, PresentRingRecord* record) {
-    return presents.get(index, record);
+const PresentRing& present_ring_get() {
+    return presents;
 }
 
 void load_transition_note(int loading_frames, bool reading, bool loading, bool accelerated) {
@@ -75,11 +71,18 @@ void load_transition_note(int loading_frames, bool reading, bool loading, bool a
                      .accelerated = accelerated});
 }
 
-uint64_t load_transition_total() {
-    return transitions.total();
+const LoadTransitionRing& load_transition_get() {
+    return transitions;
 }
-bool load_transition_get(uint64_t index, LoadTransitionRecord* record) {
-    return transitions.get(index, record);
+
+void LoadTransitionRecord::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"frame", frame},
+            {"host_ms", host_ms},
+            {"read", reading},
+            {"load", loading},
+            {"turbo", accelerated},
+            {"load_run", loading_frames}});
 }
 
 void stack_profile_sample() {

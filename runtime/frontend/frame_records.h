@@ -1,12 +1,13 @@
 // What the last frames were like, for the debug server and for reports: how each was shown, when
-// the disc was loading, and the samples of the stack profile. Each kind is a ring that keeps the
-// newest records; indices count from the start of the program. Emulation thread only.
+// the disc was loading, and the samples of the stack profile. Emulation
+// thread only.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 // ---- How frames were shown ----
 
@@ -26,7 +27,7 @@ struct PresentRingRecord {
     uint8_t backdrop_veto;
 };
 
-enum { PRESENT_RING_SIZE = 4096 };
+using PresentRing = RecordRing<PresentRingRecord, 4096>;
 
 // ---- When the disc was loading ----
 
@@ -35,27 +36,21 @@ struct LoadTransitionRecord {
     uint32_t host_ms;
     uint16_t loading_frames;  // so far
     uint8_t reading, loading, accelerated;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
 };
-
-enum { LOAD_TRANSITIONS_KEPT = 512 };
-
-PSX_C_BEGIN
+using LoadTransitionRing = RecordRing<LoadTransitionRecord, 512>;
 
 void present_ring_commit(int kind, uint32_t width, int lines, int present_width);
 void present_ring_note_wide_fallback(uint32_t present_width);  // of the newest record
 
-// False for records that are overwritten or not written yet.
-uint64_t present_ring_total(void);
-bool present_ring_get(uint64_t index, PresentRingRecord* record);
+const PresentRing& present_ring_get();
 
 // Adds a record when one of the last three has changed.
 void load_transition_note(int loading_frames, bool reading, bool loading, bool accelerated);
-uint64_t load_transition_total(void);
-bool load_transition_get(uint64_t index, LoadTransitionRecord* record);
+const LoadTransitionRing& load_transition_get();
 
 // ---- Stack profile: a sample every 128 frames. The depth of the stack is not measured ----
 
-void stack_profile_sample(void);
+void stack_profile_sample();
 int stack_profile_json(char* text, size_t size);  // returns its length
-
-PSX_C_END

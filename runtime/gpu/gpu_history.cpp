@@ -15,7 +15,6 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
 #include "guest/dispatch_state.h"
-#include "support/record_ring.h"
 
 uint64_t g_gp0_word_count;
 uint32_t g_gp0_command_counts[256];
@@ -24,12 +23,11 @@ int g_gpu_history_armed = 0;
 namespace {
 
 struct {
-    RecordRing<Gp0Record, GP0_RING_ENTRIES> commands;
+    Gp0Ring commands;
     bool frozen;
-    GpuTransferRecord uploads[GPU_UPLOADS_KEPT];
-    uint32_t upload_count;
+    GpuUploads uploads;
     bool upload_runs;  // the newest one has not arrived yet
-    RecordRing<GpuTransferRecord, GPU_DOWNLOADS_KEPT> downloads;
+    GpuDownloadRing downloads;
     GpuQuadRecord quads[GPU_QUADS_KEPT];
     uint32_t quad_count;
     bool captures_quads;
@@ -148,23 +146,21 @@ void gpu_history_arm() {
 
 void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count) {
     if (s.upload_runs) {  // it is complete, or this command could not come
-        read_first_words(s.uploads[s.upload_count - 1]);
+        read_first_words(s.uploads.newest());
         s.upload_runs = false;
     }
     const uint32_t opcode = words[0] >> 24;
     if (census.on && opcode >= 0x20 && opcode < 0x80) {
         take_census(source, words, count);
     }
-    if (opcode >> 5 == 5 && s.upload_count < GPU_UPLOADS_KEPT) {
-        s.uploads[s.upload_count++] = transfer(words);
+    if (opcode >> 5 == 5 && s.uploads.total() < s.uploads.CAPACITY) {
+        s.uploads.add(transfer(words));
         s.upload_runs = true;
     } else if (opcode >> 5 == 6) {
-        s.downloads.add(transfer(words));
-        read_first_words(s.downloads.newest());
+        read_first_words(s.downloads.add(transfer(words)));
     }
     if (!s.frozen) {
-        Gp0Record record = {.sequence = uint32_t(s.commands.total()),
-                            .source = source,
+        Gp0Record record = {.source = source,
                             .ordering_table = gp0_ot_rank,
                             .word_count = count,
                             .caller = caller()};
@@ -187,13 +183,20 @@ void gpu_history_note_polygon(const DrawCommand& polygon) {
     s.captures_quads = s.quad_count < GPU_QUADS_KEPT;
 }
 
-uint64_t gpu_gp0_ring_total() {
-    return s.commands.total();
+const Gp0Ring& gpu_gp0_ring_get() {
+    return s.commands;
 }
 
-const Gp0Record* gpu_gp0_ring_get(uint64_t index) {
-    return index >= s.commands.oldest() && index < s.commands.total() ? &s.commands[index]
-                                                                      : nullptr;
+void Gp0Record::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"op", hex(words[0] >> 24, 2)},
+            {"n", word_count},
+            {"src", hex(source)},
+            {"ot", ordering_table},
+            {"pc", hex(caller.store_pc)},
+            {"func", hex(caller.function)},
+            {"ra", hex(caller.ra)},
+            {"w", hex_words(words, std::min<uint32_t>(word_count, GP0_RING_WORDS))}});
 }
 
 void gpu_gp0_ring_frame_span(uint32_t* first, uint32_t* last) {
@@ -206,18 +209,12 @@ void gpu_gp0_ring_set_frozen(int on) {
     s.frozen = on != 0;
 }
 
-uint32_t gpu_uploads(const GpuTransferRecord** records) {
-    *records = s.uploads;
-    return s.upload_count;
+const GpuUploads& gpu_uploads() {
+    return s.uploads;
 }
 
-uint64_t gpu_downloads_total() {
-    return s.downloads.total();
-}
-
-const GpuTransferRecord* gpu_download_get(uint64_t index) {
-    return index >= s.downloads.oldest() && index < s.downloads.total() ? &s.downloads[index]
-                                                                        : nullptr;
+const GpuDownloadRing& gpu_download_get() {
+    return s.downloads;
 }
 
 void gpu_arm_shaded_quad_capture() {

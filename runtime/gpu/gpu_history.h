@@ -2,33 +2,30 @@
 // only while somebody wants them, which is the debug server. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
-
+#include <cstdint>
 #include <span>
 
-#include "support/c_linkage.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 struct DrawCommand;
-
-PSX_C_BEGIN
 
 extern uint64_t g_gp0_word_count;
 extern uint32_t g_gp0_command_counts[256];  // by the top byte of the command word
 
-uint64_t gpu_get_gp0_count(void);
+uint64_t gpu_get_gp0_count();
 uint32_t gpu_get_opcode_count(uint32_t opcode);
 
 // ---- Recording ----
 
 extern int g_gpu_history_armed;
-void gpu_history_arm(void);
+void gpu_history_arm();
 
 void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count);
 
 // A command is complete and about to run. `source` is the guest address of its first word, or
 // GPU_NO_SOURCE.
-static inline void gpu_history_note_command(uint32_t source, const uint32_t* words,
-                                            uint32_t count) {
+inline void gpu_history_note_command(uint32_t source, const uint32_t* words, uint32_t count) {
     ++g_gp0_command_counts[words[0] >> 24];
     if (g_gpu_history_armed) {
         gpu_history_record(source, words, count);
@@ -37,65 +34,63 @@ static inline void gpu_history_note_command(uint32_t source, const uint32_t* wor
 
 // ---- Commands ----
 
-enum { GP0_RING_ENTRIES = 131072, GP0_RING_WORDS = 12 };
+enum { GP0_RING_WORDS = 12 };
 
 // Who sent it: the guest function and store that ran last, and registers.
-typedef struct GpuCaller {
+struct GpuCaller {
     uint32_t frame;
     uint32_t function, store_pc;
     uint32_t ra, sp, s1, s2, a0, a1;
-} GpuCaller;
+};
 
-typedef struct Gp0Record {
-    uint32_t sequence;
+struct Gp0Record {
     uint32_t source;
     int32_t ordering_table;  // place in the list that DMA walks; -1: none
     uint32_t word_count;
     uint32_t words[GP0_RING_WORDS];
     GpuCaller caller;
-} Gp0Record;
 
-uint64_t gpu_gp0_ring_total(void);
-const Gp0Record* gpu_gp0_ring_get(uint64_t index);  // null: not kept
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using Gp0Ring = RecordRing<Gp0Record, 131072>;
+
+const Gp0Ring& gpu_gp0_ring_get();
 void gpu_gp0_ring_frame_span(uint32_t* first, uint32_t* last);
 void gpu_gp0_ring_set_frozen(int on);
 
 // ---- Transfers between CPU and VRAM ----
 
-typedef struct GpuTransferRecord {
+struct GpuTransferRecord {
     uint16_t x, y, width, height;
     uint32_t words;
     uint32_t first_words[2];
     GpuCaller caller;
     uint32_t stack[10];
-} GpuTransferRecord;
+};
+using GpuUploads = RecordRing<GpuTransferRecord, 128>;
+using GpuDownloadRing = RecordRing<GpuTransferRecord, 256>;
 
-enum { GPU_UPLOADS_KEPT = 128, GPU_DOWNLOADS_KEPT = 256 };
-
-uint32_t gpu_uploads(const GpuTransferRecord** records);  // the first ones; how many
-uint64_t gpu_downloads_total(void);
-const GpuTransferRecord* gpu_download_get(uint64_t index);  // null: not kept
+const GpuUploads& gpu_uploads();  // the first ones
+const GpuDownloadRing& gpu_download_get();
 
 // ---- The next shaded quads without texture, as they are drawn ----
 
-typedef struct GpuQuadRecord {
+struct GpuQuadRecord {
     int32_t x[4], y[4];
     uint32_t color[4];  // 24 bits
-} GpuQuadRecord;
+};
 
 enum { GPU_QUADS_KEPT = 32 };
 
-void gpu_arm_shaded_quad_capture(void);                             // forgets the last ones
+void gpu_arm_shaded_quad_capture();                                 // forgets the last ones
 uint32_t gpu_get_shaded_quad_capture(const GpuQuadRecord** quads);  // ends it; how many
 
 // ---- A census of drawing commands, for finding out what games draw beside the screen ----
 
 void gpu_ws_census_set(int on);
-uint64_t gpu_ws_census_seq(void);  // commands counted so far
+uint64_t gpu_ws_census_seq();  // commands counted so far
 // Writes those of the frames from `first` to `last` as CSV. Returns how many; -1: no file.
 int gpu_ws_census_dump(uint32_t first, uint32_t last, const char* path);
-
-PSX_C_END
 
 // How many commands of a kind came. Tools know each by its name.
 struct Gp0Statistic {

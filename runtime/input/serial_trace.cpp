@@ -93,11 +93,10 @@ void sio_trace_irq(uint32_t i_stat_before) {
         return;
     }
     const LastAcknowledge& acknowledge = port.last_acknowledge;
-    s_trace.irqs.add({sio_get_seq(), i_stat_before, i_stat,
-                      uint32_t(card().state), uint32_t(port.device), port.registers.ctrl,
-                      g_debug_current_func_addr, driver_step(),
-                      uint8_t(acknowledge.device == Device::CARD ? 1 : 2), acknowledge.port,
-                      acknowledge.cycles});
+    s_trace.irqs.add({sio_get_seq(), i_stat_before, i_stat, uint32_t(card().state),
+                      uint32_t(port.device), port.registers.ctrl, g_debug_current_func_addr,
+                      driver_step(), uint8_t(acknowledge.device == Device::CARD ? 1 : 2),
+                      acknowledge.port, acknowledge.cycles});
 }
 
 void sio_trace_card_selected() {
@@ -216,7 +215,9 @@ void SioByteEntry::list_fields(uint64_t, JsonObject& to) const {
 
 void SioIrqEntry::list_fields(uint64_t number, JsonObject& to) const {
     to.add({{"seq", number},
-            {"src", source == 1 ? "card" : source == 2 ? "pad" : "unknown"},
+            {"src", source == 1   ? "card"
+                    : source == 2 ? "pad"
+                                  : "unknown"},
             {"slot", port},
             {"delay", delay},
             {"byte_seq", byte_sequence},

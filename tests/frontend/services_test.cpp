@@ -93,15 +93,13 @@ TEST(CommandLine, QuotesWhatWouldFallApart) {
 }
 
 TEST(DiscTray, KeepsARecordOfEveryAttempt) {
-    const PsxDiscTrayLogEntry* log = nullptr;
-    const uint64_t first = psx_disc_tray_log(&log);
+    const DiscTrayLog& log = psx_disc_tray_log();
+    const uint64_t first = log.total();
     EXPECT_EQ(psx_disc_tray_cycle(1, DISC_REQUEST_MENU), DISC_NO_ROSTER);
     EXPECT_EQ(psx_disc_tray_cycle(0, DISC_REQUEST_HOTKEY), DISC_CHANGED);
-    EXPECT_EQ(psx_disc_tray_log(nullptr), first + 2);
-    EXPECT_STREQ(psx_disc_tray_result_name(uint32_t(log[first % DISC_TRAY_LOG_SIZE].result)),
-                 "no_roster");
-    EXPECT_STREQ(psx_disc_tray_origin_name(uint32_t(log[(first + 1) % DISC_TRAY_LOG_SIZE].origin)),
-                 "hotkey_reinsert");
+    EXPECT_EQ(log.total(), first + 2);
+    EXPECT_STREQ(psx_disc_tray_result_name(uint32_t(log[first].result)), "no_roster");
+    EXPECT_STREQ(psx_disc_tray_origin_name(uint32_t(log[first + 1].origin)), "hotkey_reinsert");
     // A mod's wish is tried once.
     EXPECT_EQ(psx_disc_tray_auto_poll(2, 1), DISC_NO_ROSTER);
     EXPECT_EQ(psx_disc_tray_auto_poll(2, 1), -1);

@@ -136,9 +136,8 @@ TEST_F(WidePicture, StaysNarrowWhereNothingIsPlayed) {
 
     ++s_frame_count;
     present_ring_commit(PRESENT_WIDE, 320, 240, 426);
-    PresentRingRecord record;
-    ASSERT_TRUE(present_ring_get(present_ring_total() - 1, &record));
-    EXPECT_EQ(record.gte_vertices, 3) << "what the frame before was judged by";
+    const PresentRing& shown = present_ring_get();
+    EXPECT_EQ(shown[shown.total() - 1].gte_vertices, 3) << "what the frame before was judged by";
 }
 
 // Where the picture is stretched when it is shown, each part is squeezed towards its group's place.

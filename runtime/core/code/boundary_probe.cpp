@@ -20,8 +20,7 @@
 
 uint32_t g_callret_lo = 0;
 uint32_t g_callret_hi = 0;
-CallReturn g_callret_ring[CALL_RETURNS_KEPT];
-uint64_t g_callret_seq = 0;
+RecordRing<CallReturn, 64> g_callret_ring;
 
 namespace {
 
@@ -85,20 +84,19 @@ int callret_begin(CPUState* cpu, uint32_t call_pc, uint32_t target) {
     if (call_pc < g_callret_lo || call_pc >= g_callret_hi) {
         return -1;
     }
-    const int slot = int(g_callret_seq++ % CALL_RETURNS_KEPT);
-    g_callret_ring[slot] = {.cycle = psx_get_cycle_count(),
-                            .frame = parity_host_frame(),
-                            .call_pc = call_pc,
-                            .target = target,
-                            .before = registers_of(cpu, call_pc),
-                            .compiled_dispatches = uint32_t(g_dispatch_static_hits),
-                            .interpreted_runs = uint32_t(g_dirty_ram_blocks_run),
-                            .exceptions = exceptions_taken()};
-    return slot;
+    g_callret_ring.add({.cycle = psx_get_cycle_count(),
+                        .frame = parity_host_frame(),
+                        .call_pc = call_pc,
+                        .target = target,
+                        .before = registers_of(cpu, call_pc),
+                        .compiled_dispatches = uint32_t(g_dispatch_static_hits),
+                        .interpreted_runs = uint32_t(g_dirty_ram_blocks_run),
+                        .exceptions = exceptions_taken()});
+    return int((g_callret_ring.total() - 1) % g_callret_ring.CAPACITY);
 }
 
 void callret_end(int slot, CPUState* cpu, int path) {
-    CallReturn& call = g_callret_ring[slot];
+    CallReturn& call = g_callret_ring[uint64_t(slot)];
     call.after = registers_of(cpu, cpu->pc);
     call.path = path;
     call.bailed = g_psx_call_bail;
@@ -107,6 +105,32 @@ void callret_end(int slot, CPUState* cpu, int path) {
     call.interpreted_runs = uint32_t(g_dirty_ram_blocks_run) - call.interpreted_runs;
     call.exceptions = exceptions_taken() - call.exceptions;
     call.last_function = g_debug_current_func_addr;
+}
+
+void CallReturn::list_fields(uint64_t, JsonObject& to) const {
+    to.add({{"cyc", cycle},
+            {"f", frame},
+            {"pc", hex(call_pc)},
+            {"tgt", hex(target)},
+            {"path", path},
+            {"sp_b", hex(before.sp)},
+            {"ra_b", hex(before.ra)},
+            {"s0_b", hex(before.s0)},
+            {"s3_b", hex(before.s3)},
+            {"pc_a", hex(after.pc)},
+            {"ra_a", hex(after.ra)},
+            {"sp_a", hex(after.sp)},
+            {"s0_a", hex(after.s0)},
+            {"s3_a", hex(after.s3)},
+            {"v0_a", hex(after.v0)},
+            {"bail", bailed},
+            {"rfe", 0},
+            {"esc", 0},
+            {"in_exc", in_exception},
+            {"dstatic", compiled_dispatches},
+            {"dblocks", interpreted_runs},
+            {"dexc", exceptions},
+            {"last_func", hex(last_function)}});
 }
 
 namespace {

@@ -4,19 +4,18 @@
 // thread only.
 #pragma once
 
-#include <stddef.h>
-#include <stdint.h>
+#include <cstddef>
+#include <cstdint>
 
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 // Calls from [g_callret_lo, g_callret_hi) are recorded; lo = hi: none.
 extern uint32_t g_callret_lo;
 extern uint32_t g_callret_hi;
 
-static inline int callret_armed(void) {
+inline int callret_armed() {
     return g_callret_lo < g_callret_hi;
 }
 
@@ -39,7 +38,7 @@ enum {
 int callret_begin(CPUState* cpu, uint32_t call_pc, uint32_t target);  // slot; -1: not recorded
 void callret_end(int slot, CPUState* cpu, int path);
 
-typedef struct CallReturn {
+struct CallReturn {
     uint64_t cycle;
     uint32_t frame;
     uint32_t call_pc, target;
@@ -52,13 +51,10 @@ typedef struct CallReturn {
     // What happened between the two.
     uint32_t compiled_dispatches, interpreted_runs, exceptions;
     uint32_t last_function;
-} CallReturn;
 
-enum { CALL_RETURNS_KEPT = 64 };
-
-// Record n stands in slot n modulo the number kept.
-extern CallReturn g_callret_ring[CALL_RETURNS_KEPT];
-extern uint64_t g_callret_seq;
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+extern RecordRing<CallReturn, 64> g_callret_ring;
 
 // ---- Entries of certain functions, by frame ----
 
@@ -75,12 +71,10 @@ void dirty_ram_xprobe_call_note(const CPUState* cpu, uint32_t target, uint32_t r
 
 void dirty_ram_xprobe_arm(int crossings_per_frame, int stack_kb, int first_frame);
 void dirty_ram_xprobe_watch_set(const char* addresses);  // numbers, at most 32
-int dirty_ram_xprobe_watch_count(void);
+int dirty_ram_xprobe_watch_count();
 int dirty_ram_xprobe_watch_get(int index, uint32_t* physical);  // 0: past the last one
 
 // Parts of the run report: JSON members with a comma after each, and one JSON object. They return
 // the length; 0: nothing was recorded.
 int dirty_ram_re954_json(char* text, size_t size);
 int dirty_ram_xprobe_json(char* text, size_t size);
-
-PSX_C_END

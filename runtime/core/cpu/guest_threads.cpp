@@ -22,8 +22,7 @@
 #include "guest/dispatch_state.h"
 #include "support/environment.h"
 
-ThreadContextRecord g_thread_ctx_ring[THREAD_CTX_RING_SIZE];
-uint32_t g_thread_ctx_ring_seq;
+RecordRing<ThreadContextRecord, 256> g_thread_ctx_ring;
 
 namespace {
 
@@ -48,17 +47,14 @@ PsxFiber* s_main_fiber;
 bool s_shares_stack_default = true;
 
 void record_context(const CPUState* cpu, uint8_t kind, uint32_t tcb, uint32_t resume_pc) {
-    g_thread_ctx_ring[g_thread_ctx_ring_seq % THREAD_CTX_RING_SIZE] = {
-        .sequence = g_thread_ctx_ring_seq,
-        .frame = uint32_t(s_frame_count),
-        .kind = kind,
-        .tcb = tcb,
-        .resume_pc = resume_pc,
-        .sp = cpu->gpr[GPR_SP],
-        .ra = cpu->gpr[GPR_RA],
-        .sr = cpu->cop0[COP0_SR],
-        .epc = cpu->cop0[COP0_EPC]};
-    g_thread_ctx_ring_seq++;
+    g_thread_ctx_ring.add({.frame = uint32_t(s_frame_count),
+                           .kind = kind,
+                           .tcb = tcb,
+                           .resume_pc = resume_pc,
+                           .sp = cpu->gpr[GPR_SP],
+                           .ra = cpu->gpr[GPR_RA],
+                           .sr = cpu->cop0[COP0_SR],
+                           .epc = cpu->cop0[COP0_EPC]});
 }
 
 // An address that only an interrupt delivery may hold has got into a thread's context.
@@ -352,4 +348,16 @@ void guest_threads_abandon_fibers() {
         thread = {};
         discard_fiber(fiber);
     }
+}
+
+void ThreadContextRecord::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"frame", frame},
+            {"op", kind ? "restore" : "save"},
+            {"tcb", hex(tcb)},
+            {"resume_pc", hex(resume_pc)},
+            {"sp", hex(sp)},
+            {"ra", hex(ra)},
+            {"sr", hex(sr)},
+            {"epc", hex(epc)}});
 }

@@ -3,10 +3,11 @@
 // dispatch loop goes on, or switches to another host fiber. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 #define TCB_BYTES 0xC0u
 #define TCB_STATUS_USED 0x4000u
@@ -22,8 +23,6 @@ enum {
     TCB_SR = 0x94,  // as an exception leaves it
     TCB_CAUSE = 0x98
 };
-
-PSX_C_BEGIN
 
 uint32_t psx_sched_current_tcb(const CPUState* cpu);  // 0: none
 void psx_sched_set_current_tcb(CPUState* cpu, uint32_t tcb);
@@ -49,20 +48,17 @@ enum {
 int psx_sched_change_thread(CPUState* cpu, uint32_t target);
 
 // 1: guest threads share the host stack; 0: each runs on a fiber of its own (PSX_HLE_SCHEDULER=0).
-int psx_hle_scheduler_enabled(void);
+int psx_hle_scheduler_enabled();
 void psx_hle_scheduler_set_default(int on);  // before the first question
 
 // The scheduler's loop runs again after a long jump: no host stack of any thread is of use.
-void guest_threads_abandon_fibers(void);
+void guest_threads_abandon_fibers();
 
-typedef struct ThreadContextRecord {
-    uint32_t sequence, frame;
+struct ThreadContextRecord {
+    uint32_t frame;
     uint8_t kind;  // 0: saved, 1: restored
     uint32_t tcb, resume_pc, sp, ra, sr, epc;
-} ThreadContextRecord;
 
-#define THREAD_CTX_RING_SIZE 256u
-extern ThreadContextRecord g_thread_ctx_ring[THREAD_CTX_RING_SIZE];
-extern uint32_t g_thread_ctx_ring_seq;
-
-PSX_C_END
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+extern RecordRing<ThreadContextRecord, 256> g_thread_ctx_ring;

@@ -43,3 +43,47 @@ bool pgxp_debug_shadow(PgxpSpace space, uint32_t key, PgxpShadow* shadow) {
     }
     return value != nullptr;
 }
+
+// ---- What the records hold ----
+
+void PgxpStoreRecord::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"f", frame},
+            {"pc", hex(pc)},
+            {"a", hex(address)},
+            {"v", hex(value)},
+            {"op", hex(opcode, 2)},
+            {"reg", reg},
+            {"src_live", source_live},
+            {"src_flags", source_flags},
+            {"dst_flags", target_flags},
+            {"x16", x_q16},
+            {"y16", y_q16}});
+}
+
+void PgxpWordMiss::list_fields(uint64_t number, JsonObject& to) const {
+    constexpr const char* REASONS[] = {"?", "untracked", "mismatch", "partial", "no_z"};
+    to.add({{"seq", number},
+            {"addr", hex(address)},
+            {"packet", hex(packet)},
+            {"shadow", hex(shadow)},
+            {"flags", flags},
+            {"live", live},
+            {"reason", REASONS[reason]}});
+}
+
+void PgxpTriangleRecord::list_fields(uint64_t number, JsonObject& to) const {
+    const auto write_corner = [](std::string& out, const Value& value) {
+        const auto& v = static_cast<const PgxpTriangleRecord*>(value.data)->vertices[value.number];
+        const Value corner =
+            list({v.word_index, hex(v.word), v.x, v.y, v.x_q16, v.y_q16, v.precise, v.z});
+        corner.write(out, corner);
+    };
+    const auto corner = [&](uint64_t i) { return Value(write_corner, i, this, 0); };
+    to.add({{"seq", number},
+            {"f", frame},
+            {"a", hex(source)},
+            {"op", hex(opcode, 2)},
+            {"pass", in_pass},
+            {"v", list({corner(0), corner(1), corner(2)})}});
+}

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "support/json_values.h"
 #include "support/record_ring.h"
 
 // A word that the game stored, with what stood beside its register before and beside it afterwards.
@@ -13,6 +14,8 @@ struct PgxpStoreRecord {
     uint8_t source_live;
     uint16_t source_flags, target_flags;  // PgxpFlags
     int32_t x_q16, y_q16;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
 };
 using PgxpStoreRing = RecordRing<PgxpStoreRecord, 0x40000>;
 const PgxpStoreRing* pgxp_store_ring();  // null: exact values were never on
@@ -28,6 +31,8 @@ struct PgxpWordMiss {
     uint32_t address, packet, shadow;  // the word in the packet, and the one that was remembered
     uint8_t flags, live;
     PgxpMissReason reason;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
 };
 using PgxpWordMissRing = RecordRing<PgxpWordMiss, 0x2000>;
 extern PgxpWordMissRing pgxp_word_misses;
@@ -43,6 +48,8 @@ struct PgxpTriangleRecord {
         uint32_t word;
         int32_t x_q16, y_q16;
     } vertices[3];
+
+    void list_fields(uint64_t number, JsonObject& to) const;
 };
 using PgxpTriangleRing = RecordRing<PgxpTriangleRecord, 0x10000>;
 extern PgxpTriangleRing pgxp_triangles;

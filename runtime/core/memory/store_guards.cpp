@@ -55,8 +55,7 @@ bool is_delivered_card_event(uint32_t phys, uint32_t value) {
 }  // namespace
 
 int g_card_event_guard;
-D44Record g_d44_ring[D44_RING_SIZE];
-uint64_t g_d44_seq;
+RecordRing<D44Record, 32> g_d44_ring;
 
 int scph1001_relocated_store(uint32_t ram_pc, uint32_t rom_pc) {
     const uint32_t phys = psx_physical(ram_pc);
@@ -82,14 +81,24 @@ int store_guard_drops(uint32_t phys, uint32_t value) {
 }
 
 void watched_word_note_store(uint32_t previous, uint32_t value) {
-    D44Record& record = g_d44_ring[g_d44_seq % D44_RING_SIZE];
-    record.sequence = g_d44_seq++;
-    record.value = value;
-    record.previous = previous;
-    record.store_pc = g_debug_last_store_pc;
-    record.dma_depth = g_dma_exec_depth;
-    record.dma_channel = g_dma_cur_ch;
-    record.dma_madr = g_dma_cur_madr;
-    record.dma_bcr = g_dma_cur_bcr;
-    record.frame = parity_host_frame();
+    g_d44_ring.add({.value = value,
+                    .previous = previous,
+                    .store_pc = g_debug_last_store_pc,
+                    .dma_depth = g_dma_exec_depth,
+                    .dma_channel = g_dma_cur_ch,
+                    .dma_madr = g_dma_cur_madr,
+                    .dma_bcr = g_dma_cur_bcr,
+                    .frame = parity_host_frame()});
+}
+
+void D44Record::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"frame", frame},
+            {"old", hex(previous)},
+            {"new", hex(value)},
+            {"store_pc", hex(store_pc)},
+            {"dma_depth", dma_depth},
+            {"dma_ch", dma_channel},
+            {"dma_madr", hex(dma_madr)},
+            {"dma_bcr", hex(dma_bcr)}});
 }

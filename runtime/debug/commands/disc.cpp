@@ -53,32 +53,19 @@ void handle_runtime_menu(const char* request, Reply& reply) {
     } else {
         ok = op.empty() || op == "status";
     }
-    const PsxDiscTrayLogEntry* log;
-    const uint64_t events = psx_disc_tray_log(&log);
+    const DiscTrayLog& log = psx_disc_tray_log();
     reply.set_ok(ok);
     reply.add({{"open", psx_runtime_menu_is_open() != 0},
                {"selected", psx_runtime_menu_selected_disc()},
                {"mounted", psx_disc_tray_mounted_disc()},
-               {"tray_events", events},
-               {"last_result", events ? log[(events - 1) % DISC_TRAY_LOG_SIZE].result : 0}});
+               {"tray_events", log.total()},
+               {"last_result", log.total() ? log[log.total() - 1].result : 0}});
 }
 
 void handle_disc_tray_log(const char*, Reply& reply) {
-    const PsxDiscTrayLogEntry* log;
-    const uint64_t total = psx_disc_tray_log(&log);
-    reply.add({{"total", total}});
-    ReplyList events(reply, "events");
-    for (uint64_t i = newest_from(total, DISC_TRAY_LOG_SIZE, DISC_TRAY_LOG_SIZE); i < total; i++) {
-        const PsxDiscTrayLogEntry& e = log[i % DISC_TRAY_LOG_SIZE];
-        events.add({{"seq", e.seq},
-                    {"cycle", e.cycle},
-                    {"origin", psx_disc_tray_origin_name(unsigned(e.origin))},
-                    {"requested", e.requested},
-                    {"from", e.from},
-                    {"to", e.to},
-                    {"result", psx_disc_tray_result_name(unsigned(e.result))},
-                    {"rewind_dropped", e.rewind_dropped}});
-    }
+    const DiscTrayLog& log = psx_disc_tray_log();
+    reply.add({{"total", log.total()}});
+    ReplyList(reply, "events").add_records(log, log.oldest());
 }
 
 void handle_disc_select(const char* request, Reply& reply) {
@@ -124,10 +111,10 @@ void handle_cd_overwrite(const char*, Reply& reply) {
 void handle_cdrom_bursts(const char* request, Reply& reply) {
     const CdromBurstRing& bursts = cdrom_get_bursts();
     const int count = json_get_count(request, "count", 32, 1, bursts.CAPACITY);
-    reply.add(
-        {{"total", bursts.total()}, {"instant_max_per_frame", cdrom_get_instant_rate()}});
-    ReplyList(reply, "bursts")
-        .add_newest_first(bursts, uint32_t(count), [](const CdromBurst&) { return true; });
+    reply.add({{"total", bursts.total()}, {"instant_max_per_frame", cdrom_get_instant_rate()}});
+    ReplyList(reply, "bursts").add_newest_first(bursts, uint32_t(count), [](const CdromBurst&) {
+        return true;
+    });
 }
 
 void handle_cdrom_timing(const char* request, Reply& reply) {
@@ -157,22 +144,9 @@ void handle_turbo_audio_sink(const char* request, Reply& reply) {
 }
 
 void handle_load_transitions(const char* request, Reply& reply) {
-    const int count = json_get_count(request, "count", 128, 1, LOAD_TRANSITIONS_KEPT);
-    const uint64_t total = load_transition_total();
-    reply.add({{"total", total}});
-    ReplyList edges(reply, "edges");
-    LoadTransitionRecord r;
-    for (uint64_t i = newest_from(total, LOAD_TRANSITIONS_KEPT, uint64_t(count)); i < total; i++) {
-        if (load_transition_get(i, &r)) {
-            edges.add({{"seq", i},
-                       {"frame", r.frame},
-                       {"host_ms", r.host_ms},
-                       {"read", r.reading},
-                       {"load", r.loading},
-                       {"turbo", r.accelerated},
-                       {"load_run", r.loading_frames}});
-        }
-    }
+    const LoadTransitionRing& transitions = load_transition_get();
+    reply.add({{"total", transitions.total()}});
+    ReplyList(reply, "edges").add_records(transitions, first_of_newest(request, transitions, 128));
 }
 
 constexpr Command ROWS[] = {

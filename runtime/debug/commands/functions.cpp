@@ -267,8 +267,8 @@ void handle_hle_dump(const char* request, Reply& reply) {
                           {"boot_turbo_active", psx_bios_hle_boot_turbo_active()},
                           {"total", calls.total()}});
     }
-    const uint64_t first = since >= 0 ? std::max(uint64_t(since), calls.oldest())
-                                      : calls.newest_from(uint64_t(tail));
+    const uint64_t first =
+        since >= 0 ? std::max(uint64_t(since), calls.oldest()) : calls.newest_from(uint64_t(tail));
     reply.add({{"total", calls.total()}, {"start", first}});
     ReplyList(reply, "entries").add_records(calls, first, [=](const HleRingEntry& e) {
         return (function < 0 || e.fn == uint32_t(function)) && (route < 0 || e.route == route);

@@ -180,21 +180,7 @@ void handle_pgxp_tri_ring(const char* request, Reply& reply) {
     reply.add({{"total", pgxp_triangles.total()}, {"count", found.size()}});
     ReplyList triangles(reply, "tris");
     for (const uint64_t seq : found) {
-        const PgxpTriangleRecord& triangle = pgxp_triangles[seq];
-        const auto& v = triangle.vertices;
-        std::string corners;
-        for (int i = 0; i < 3; ++i) {
-            const Value corner = list({v[i].word_index, hex(v[i].word), v[i].x, v[i].y, v[i].x_q16,
-                                       v[i].y_q16, v[i].precise, v[i].z});
-            corners += i ? "," : "[";
-            corner.write(corners, corner);
-        }
-        triangles.add({{"seq", seq},
-                       {"f", triangle.frame},
-                       {"a", hex(triangle.source)},
-                       {"op", hex(triangle.opcode, 2)},
-                       {"pass", triangle.in_pass},
-                       {"v", json(corners += "]")}});
+        triangles.add(fields_of(pgxp_triangles[seq], seq));
     }
 }
 
@@ -215,19 +201,7 @@ void handle_pgxp_store_ring(const char* request, Reply& reply) {
     reply.add({{"total", ring->total()}, {"count", found.size()}});
     ReplyList stores(reply, "stores");
     for (const uint64_t seq : found) {
-        const PgxpStoreRecord& store = (*ring)[seq];
-        stores.add({{"seq", seq},
-                    {"f", store.frame},
-                    {"pc", hex(store.pc)},
-                    {"a", hex(store.address)},
-                    {"v", hex(store.value)},
-                    {"op", hex(store.opcode, 2)},
-                    {"reg", store.reg},
-                    {"src_live", store.source_live},
-                    {"src_flags", store.source_flags},
-                    {"dst_flags", store.target_flags},
-                    {"x16", store.x_q16},
-                    {"y16", store.y_q16}});
+        stores.add(fields_of((*ring)[seq], seq));
     }
 }
 
@@ -254,21 +228,10 @@ void handle_pgxp_shadow(const char* request, Reply& reply) {
 }
 
 void handle_pgxp_miss_ring(const char* request, Reply& reply) {
-    constexpr const char* REASONS[] = {"?", "untracked", "mismatch", "partial", "no_z"};
     const int count = std::max(json_get_int(request, "count", 256), 0);
     reply.add({{"total", pgxp_word_misses.total()}});
-    ReplyList entries(reply, "entries");
-    for (uint64_t i = pgxp_word_misses.newest_from(uint64_t(count)); i < pgxp_word_misses.total();
-         ++i) {
-        const PgxpWordMiss& miss = pgxp_word_misses[i];
-        entries.add({{"seq", i},
-                     {"addr", hex(miss.address)},
-                     {"packet", hex(miss.packet)},
-                     {"shadow", hex(miss.shadow)},
-                     {"flags", miss.flags},
-                     {"live", miss.live},
-                     {"reason", REASONS[miss.reason]}});
-    }
+    ReplyList(reply, "entries")
+        .add_records(pgxp_word_misses, pgxp_word_misses.newest_from(uint64_t(count)));
 }
 
 void add_clip_counts(Reply& reply, const char* name, int (*read)(GteClipCount*, int)) {

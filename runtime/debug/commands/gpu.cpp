@@ -146,8 +146,8 @@ void handle_gpu_opcodes(const char*, Reply& reply) {
 void handle_gpu_ring_stats(const char*, Reply& reply) {
     uint32_t first, last;
     gpu_gp0_ring_frame_span(&first, &last);
-    reply.add({{"total", gpu_gp0_ring_total()},
-               {"capacity", GP0_RING_ENTRIES},
+    reply.add({{"total", gpu_gp0_ring_get().total()},
+               {"capacity", Gp0Ring::CAPACITY},
                {"max_words", GP0_RING_WORDS},
                {"oldest_frame", first},
                {"newest_frame", last}});
@@ -159,25 +159,12 @@ void handle_gpu_frame_dump(const char* request, Reply& reply) {
         return reply.fail("missing frame");
     }
     const uint32_t most = uint32_t(json_get_count(request, "count", 8192, 1, 65536));
-    const uint64_t total = gpu_gp0_ring_total();
+    const Gp0Ring& commands = gpu_gp0_ring_get();
     reply.add({{"frame", frame}, {"max_words", GP0_RING_WORDS}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = newest_from(total, GP0_RING_ENTRIES, GP0_RING_ENTRIES);
-         i < total && entries.count() < most; i++) {
-        const Gp0Record& e = *gpu_gp0_ring_get(i);
-        if (e.caller.frame != uint32_t(frame)) {
-            continue;
-        }
-        entries.add({{"seq", e.sequence},
-                     {"op", hex(e.words[0] >> 24, 2)},
-                     {"n", e.word_count},
-                     {"src", hex(e.source)},
-                     {"ot", e.ordering_table},
-                     {"pc", hex(e.caller.store_pc)},
-                     {"func", hex(e.caller.function)},
-                     {"ra", hex(e.caller.ra)},
-                     {"w", hex_words(e.words, std::min<uint32_t>(e.word_count, GP0_RING_WORDS))}});
-    }
+    entries.add_records(commands, commands.oldest(), [&](const Gp0Record& e) {
+        return e.caller.frame == uint32_t(frame) && entries.count() < most;
+    });
     entries.end("count");
 }
 
@@ -210,30 +197,26 @@ void handle_gpu_timeline(const char* request, Reply& reply) {
 
 void handle_present_ring(const char* request, Reply& reply) {
     constexpr const char* KINDS[] = {"blank", "native43", "wide", "canonical"};
-    const int count = json_get_count(request, "n", 300, 1, PRESENT_RING_SIZE);
-    const uint64_t total = present_ring_total();
-    reply.add({{"total", total}});
+    const PresentRing& ring = present_ring_get();
+    reply.add({{"total", ring.total()}});
     ReplyList events(reply, "events");
-    PresentRingRecord e;
-    for (uint64_t i = newest_from(total, PRESENT_RING_SIZE, uint64_t(count)); i < total; i++) {
-        if (present_ring_get(i, &e)) {
-            events.add(
-                list({i, e.frame, e.kind < std::size(KINDS) ? KINDS[e.kind] : "?", e.present_width,
-                      e.display_width, e.display_lines, e.game_mode, e.native_43, e.wide_fallback,
-                      e.frames_since_hud_tag, e.native_wide_extra, e.gte_vertices,
-                      e.overhead_primitives, e.backdrop_veto}));
-        }
+    for (uint64_t i = first_of_newest(request, ring, 300, ring.CAPACITY, "n"); i < ring.total();
+         i++) {
+        const PresentRingRecord& e = ring[i];
+        events.add(list({i, e.frame, e.kind < std::size(KINDS) ? KINDS[e.kind] : "?",
+                         e.present_width, e.display_width, e.display_lines, e.game_mode,
+                         e.native_43, e.wide_fallback, e.frames_since_hud_tag, e.native_wide_extra,
+                         e.gte_vertices, e.overhead_primitives, e.backdrop_veto}));
     }
 }
 
 // ---- Transfers between CPU and VRAM ----
 
 void handle_a0_history(const char*, Reply& reply) {
-    const GpuTransferRecord* records;
-    const uint32_t count = gpu_uploads(&records);
-    reply.add({{"count", count}});
+    const GpuUploads& records = gpu_uploads();
+    reply.add({{"count", records.total()}});
     ReplyList uploads(reply, "uploads");
-    for (uint32_t i = 0; i < count; i++) {
+    for (uint64_t i = 0; i < records.total(); i++) {
         const GpuTransferRecord& e = records[i];
         const GpuCaller& c = e.caller;
         uploads.add({{"i", i},
@@ -257,12 +240,12 @@ void handle_a0_history(const char*, Reply& reply) {
 }
 
 void handle_c0_history(const char*, Reply& reply) {
-    const uint64_t total = gpu_downloads_total();
-    const uint64_t oldest = newest_from(total, GPU_DOWNLOADS_KEPT, GPU_DOWNLOADS_KEPT);
+    const GpuDownloadRing& downloads = gpu_download_get();
+    const uint64_t total = downloads.total(), oldest = downloads.oldest();
     reply.add({{"count", total - oldest}, {"total", total}});
     ReplyList reads(reply, "reads");
     for (uint64_t i = oldest; i < total; i++) {
-        const GpuTransferRecord& e = *gpu_download_get(i);
+        const GpuTransferRecord& e = downloads[i];
         const GpuCaller& c = e.caller;
         reads.add({{"i", i - oldest},
                    {"frame", c.frame},

@@ -191,40 +191,13 @@ void add_window(Reply& reply) {
 void set_window(uint32_t from, uint32_t to) {
     g_callret_lo = from;
     g_callret_hi = to;
-    g_callret_seq = 0;
+    g_callret_ring.clear();
 }
 
 void list_calls(Reply& reply) {
-    const uint64_t total = g_callret_seq;
     add_window(reply);
-    reply.add({{"total", total}});
-    ReplyList entries(reply, "entries");
-    for (uint64_t i = newest_from(total, CALL_RETURNS_KEPT, CALL_RETURNS_KEPT); i < total; i++) {
-        const CallReturn& e = g_callret_ring[i % CALL_RETURNS_KEPT];
-        entries.add({{"cyc", e.cycle},
-                     {"f", e.frame},
-                     {"pc", hex(e.call_pc)},
-                     {"tgt", hex(e.target)},
-                     {"path", e.path},
-                     {"sp_b", hex(e.before.sp)},
-                     {"ra_b", hex(e.before.ra)},
-                     {"s0_b", hex(e.before.s0)},
-                     {"s3_b", hex(e.before.s3)},
-                     {"pc_a", hex(e.after.pc)},
-                     {"ra_a", hex(e.after.ra)},
-                     {"sp_a", hex(e.after.sp)},
-                     {"s0_a", hex(e.after.s0)},
-                     {"s3_a", hex(e.after.s3)},
-                     {"v0_a", hex(e.after.v0)},
-                     {"bail", e.bailed},
-                     {"rfe", 0},
-                     {"esc", 0},
-                     {"in_exc", e.in_exception},
-                     {"dstatic", e.compiled_dispatches},
-                     {"dblocks", e.interpreted_runs},
-                     {"dexc", e.exceptions},
-                     {"last_func", hex(e.last_function)}});
-    }
+    reply.add({{"total", g_callret_ring.total()}});
+    ReplyList(reply, "entries").add_records(g_callret_ring, g_callret_ring.oldest());
 }
 
 void handle_callret_watch(const char* request, Reply& reply) {

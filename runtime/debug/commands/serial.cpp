@@ -121,8 +121,8 @@ void handle_sio_trace_window(const char* request, Reply& reply) {
     const SioByteRing& bytes = sio_get_trace();
     reply.add({{"total", bytes.total()}, {"oldest", bytes.oldest()}, {"seq", window.byte}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = std::max(window.first, bytes.oldest());
-         i < bytes.total() && i <= window.last; i++) {
+    for (uint64_t i = std::max(window.first, bytes.oldest()); i < bytes.total() && i <= window.last;
+         i++) {
         entries.add(fields_of(bytes[i], i));
     }
     entries.end("emitted");
@@ -136,9 +136,8 @@ void handle_sio_irq_dump(const char* request, Reply& reply) {
     const int source = json_get_int(request, "src", -1);
     reply.add({{"total", irqs.total()}, {"shown", irqs.total() - first}, {"src_filter", source}});
     ReplyList entries(reply, "entries");
-    entries.add_records(irqs, first, [source](const SioIrqEntry& e) {
-        return source < 0 || e.source == source;
-    });
+    entries.add_records(
+        irqs, first, [source](const SioIrqEntry& e) { return source < 0 || e.source == source; });
     entries.end("emitted");
 }
 

@@ -20,22 +20,10 @@
 namespace {
 
 void handle_thread_ctx_ring(const char* request, Reply& reply) {
-    const int count = json_get_count(request, "count", 64, 0, THREAD_CTX_RING_SIZE);
-    const uint32_t total = g_thread_ctx_ring_seq;
-    reply.add({{"total", total}, {"available", std::min(total, THREAD_CTX_RING_SIZE)}});
-    ReplyList entries(reply, "entries");
-    for (uint64_t i = newest_from(total, THREAD_CTX_RING_SIZE, uint64_t(count)); i < total; i++) {
-        const ThreadContextRecord& e = g_thread_ctx_ring[i % THREAD_CTX_RING_SIZE];
-        entries.add({{"seq", e.sequence},
-                     {"frame", e.frame},
-                     {"op", e.kind ? "restore" : "save"},
-                     {"tcb", hex(e.tcb)},
-                     {"resume_pc", hex(e.resume_pc)},
-                     {"sp", hex(e.sp)},
-                     {"ra", hex(e.ra)},
-                     {"sr", hex(e.sr)},
-                     {"epc", hex(e.epc)}});
-    }
+    const auto& ring = g_thread_ctx_ring;
+    const int count = json_get_count(request, "count", 64, 0, ring.CAPACITY);
+    reply.add({{"total", ring.total()}, {"available", ring.total() - ring.oldest()}});
+    ReplyList(reply, "entries").add_records(ring, ring.newest_from(uint64_t(count)));
 }
 
 // ---- The kernel's event control blocks ----
@@ -101,20 +89,8 @@ void handle_evcb_walk_stats(const char*, Reply& reply) {
 // ---- Stores to the word that reports follow ----
 
 void handle_d44_ring(const char*, Reply& reply) {
-    reply.add({{"total", g_d44_seq}});
-    ReplyList entries(reply, "entries");
-    for (uint64_t i = newest_from(g_d44_seq, D44_RING_SIZE, D44_RING_SIZE); i < g_d44_seq; i++) {
-        const D44Record& e = g_d44_ring[i % D44_RING_SIZE];
-        entries.add({{"seq", e.sequence},
-                     {"frame", e.frame},
-                     {"old", hex(e.previous)},
-                     {"new", hex(e.value)},
-                     {"store_pc", hex(e.store_pc)},
-                     {"dma_depth", e.dma_depth},
-                     {"dma_ch", e.dma_channel},
-                     {"dma_madr", hex(e.dma_madr)},
-                     {"dma_bcr", hex(e.dma_bcr)}});
-    }
+    reply.add({{"total", g_d44_ring.total()}});
+    ReplyList(reply, "entries").add_records(g_d44_ring, g_d44_ring.oldest());
 }
 
 // ---- Everything that matters when nothing moves ----
