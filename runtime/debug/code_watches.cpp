@@ -24,13 +24,9 @@ struct {
     int probe_count;
     uint32_t sample_limit = 32;
 
-    struct {
-        uint32_t start, end;  // physical; end 0: none
-        bool started;
-        uint64_t start_cycle;
-        uint32_t hits, max_hits;
-        CycleHit kept[CYCLE_HITS_KEPT];
-    } cycles;
+    CycleWatch cycles;
+    bool cycles_started;  // the way from start to end
+    uint64_t start_cycle;
 
     RangeWatch range;
 
@@ -93,18 +89,18 @@ void sample_probe(const CPUState* cpu, uint32_t physical) {
 // ---- Cycle watch ----
 
 void watch_cycles(uint32_t physical, uint64_t cycle) {
-    auto& watch = s.cycles;
-    if (watch.end && !watch.started) {
-        watch.started = physical == watch.start;
-        watch.start_cycle = cycle;
+    CycleWatch& watch = s.cycles;
+    if (watch.end && !s.cycles_started) {
+        s.cycles_started = physical == psx_physical(watch.start);
+        s.start_cycle = cycle;
         return;
     }
-    if (physical != (watch.end ? watch.end : watch.start)) {
+    if (physical != psx_physical(watch.end ? watch.end : watch.start)) {
         return;
     }
-    watch.kept[watch.hits++] = {physical, cycle - watch.start_cycle};
-    watch.started = false;
-    if (watch.hits == watch.max_hits) {
+    watch.hits.add({physical, cycle - s.start_cycle});
+    s.cycles_started = false;
+    if (watch.hits.total() == watch.max_hits) {
         arm(CYCLES, false);
     }
 }
@@ -223,15 +219,18 @@ const PcProbe* pc_probe_get(int index) {
     return index >= 0 && index < s.probe_count ? &s.probes[index] : nullptr;
 }
 
-uint32_t cycle_watch_arm(uint32_t start, uint32_t end, int max_hits) {
-    s.cycles = {.start = psx_physical(start),
-                .end = psx_physical(end),
-                .max_hits = uint32_t(std::clamp(max_hits, 1, int(CYCLE_HITS_KEPT)))};
+void cycle_watch_arm(uint32_t start, uint32_t end, int max_hits) {
+    s.cycles.start = start;
+    s.cycles.end = end;
+    s.cycles.max_hits = uint32_t(std::clamp(max_hits, 1, int(s.cycles.hits.CAPACITY)));
+    s.cycles.hits.clear();
+    s.cycles_started = false;
+    s.start_cycle = 0;
     arm(CYCLES, true);
-    return s.cycles.max_hits;
 }
 
-void cycle_watch_disarm() {
+void cycle_watch_clear() {
+    cycle_watch_arm(0, 0, int(s.cycles.max_hits));
     arm(CYCLES, false);
 }
 
@@ -239,9 +238,12 @@ int cycle_watch_is_armed() {
     return (g_code_watches_armed & CYCLES) != 0;
 }
 
-uint32_t cycle_watch_get(const CycleHit** hits) {
-    *hits = s.cycles.kept;
-    return s.cycles.hits;
+const CycleWatch& cycle_watch_get() {
+    return s.cycles;
+}
+
+void CycleHit::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"hit_index", number}, {"pc", hex(pc)}, {"cycles", cycles}});
 }
 
 void range_watch_arm(uint32_t first, uint32_t end) {

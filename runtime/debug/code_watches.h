@@ -50,19 +50,25 @@ const PcProbe* pc_probe_get(int index);  // null past the last one
 
 // ---- Cycle watch ----
 
-enum { CYCLE_HITS_KEPT = 1024 };
-
 struct CycleHit {
     uint32_t pc;      // physical
     uint64_t cycles;  // since the start was reached; without an end, since power-on
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+
+struct CycleWatch {
+    uint32_t start, end;  // as they were asked for; end 0: none
+    uint32_t max_hits = 16;
+    RecordRing<CycleHit, 1024> hits;
 };
 
 // Each way from `start` to `end` is a hit; with an end of 0 each arrival at `start`. Forgets older
-// hits, and ends by itself after `max_hits`, clamped to what is kept. Returns after how many.
-uint32_t cycle_watch_arm(uint32_t start, uint32_t end, int max_hits);
-void cycle_watch_disarm();
+// hits, and ends by itself after `max_hits`, clamped to what is kept.
+void cycle_watch_arm(uint32_t start, uint32_t end, int max_hits);
+void cycle_watch_clear();  // disarms it and forgets the places and the hits
 int cycle_watch_is_armed();
-uint32_t cycle_watch_get(const CycleHit** hits);  // returns how many
+const CycleWatch& cycle_watch_get();
 
 // ---- The first arrival in a range of addresses ----
 

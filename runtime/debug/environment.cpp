@@ -8,6 +8,7 @@
 #include "core/code/function_trace.h"
 #include "core/memory/address_map.h"
 #include "debug/code_watches.h"
+#include "debug/pad_overrides.h"
 #include "debug/read_watch.h"
 #include "support/environment.h"
 
@@ -60,7 +61,11 @@ void set_pad_type(const char* text) {
                      text);
         return;
     }
-    g_debug_server_settings.pad_type = int(type);
+    PadOverrides& pads = g_pad_overrides;  // at rest from power-on
+    pads.ports[0] = {.buttons = 0xFFFF};
+    pads.has_sticks = true;
+    pads.pad_type = int(type);
+    pad_overrides_changed();
     std::printf("tessarune: debug cold-boot pad type=%ld\n", type);
 }
 
@@ -86,10 +91,9 @@ void watch_cycles(const char* text) {
         numbers.number(&end);
     }
     const char* hits_text = environment_text("PSX_CYC_WATCH_N");
-    const uint32_t hits =
-        cycle_watch_arm(start, end, hits_text ? int(std::strtol(hits_text, nullptr, 0)) : 16);
+    cycle_watch_arm(start, end, hits_text ? int(std::strtol(hits_text, nullptr, 0)) : 16);
     std::printf("tessarune: cyc_watch armed from boot pc=0x%08X end=0x%08X n=%u\n", start, end,
-                hits);
+                cycle_watch_get().max_hits);
 }
 
 void filter_functions(const char* text) {

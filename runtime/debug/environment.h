@@ -6,8 +6,6 @@
 
 // What only the debug server's commands use.
 struct DebugServerSettings {
-    int pad_type = -1;  // of the first port, at rest from power-on; -1: as the player has it
-
     // The trace of function entries keeps to these addresses.
     struct {
         bool on = false;

@@ -1,5 +1,7 @@
 #include "debug/pad_overrides.h"
 
+#include <utility>
+
 #include "core/time/frame_count.h"
 #include "debug/frame_history.h"
 #include "debug/hooks.h"
@@ -10,7 +12,12 @@ int g_pad_overrides_active = 0, g_debug_turbo = 0;
 
 namespace {
 
-uint64_t s_counted_frame;  // pads are sampled several times in a frame
+struct {
+    uint64_t frame;  // that was counted last: pads are sampled several times in one
+
+    // Whether the player's pads were plugged in, as long as tools decide that; -1: they don't.
+    int players_connection[2] = {-1, -1};
+} s_pads;
 
 void set_sticks(const PadSticks& sticks) {
     const uint8_t* axes = sticks.axes;
@@ -23,28 +30,43 @@ bool route_drives(int port) {
            s_frame_count >= route.start_frame;
 }
 
+// A frame counts when it has ended, from the first one on that the game has had.
 void count_frame(int port) {
     InputRoute& route = g_pad_overrides.route;
     PadOverride& held = g_pad_overrides.ports[port];
     if (route_drives(port)) {
-        if (--route.frames_left == 0) {
+        if (route.shown && --route.frames_left == 0) {
             route.active = ++route.step < route.steps.size();
             route.frames_left = route.active ? route.steps[route.step].frames : 0;
         }
-    } else if (held.buttons >= 0 && held.frames > 0 && --held.frames == 0) {
-        held.buttons = -1;
+        route.shown = true;
+    } else if (held.buttons >= 0) {
+        if (held.shown && held.frames > 0 && --held.frames == 0) {
+            held.buttons = -1;
+        }
+        held.shown = true;
     }
 }
 
 void apply(int port) {
     const PadOverride& held = g_pad_overrides.ports[port];
+    const HostPadLayer& host = g_pad_overrides.host;
     const InputRoute& route = g_pad_overrides.route;
-    const int buttons = route_drives(port) ? route.steps[route.step].buttons : held.buttons;
+    const bool by_host = port == 0 && host.on;
+    const int buttons = route_drives(port) ? route.steps[route.step].buttons
+                        : held.buttons >= 0 ? held.buttons
+                        : by_host           ? host.buttons
+                                            : -1;
+    int& players = s_pads.players_connection[port];
     if (held.connected >= 0 || buttons >= 0) {
+        players = players < 0 ? sio_get_pad_connected(port) : players;
         sio_set_pad_connected(port, held.connected != 0);
     }
-    if (buttons >= 0) {
-        sio_set_pad_state_slot(port, uint16_t(buttons));
+    if (buttons >= 0 || players == 0) {  // nobody else lets go of the buttons where no player is
+        sio_set_pad_state_slot(port, buttons >= 0 ? uint16_t(buttons) : 0xFFFF);
+    }
+    if (by_host) {
+        set_sticks(host.sticks);
     }
 }
 
@@ -52,17 +74,10 @@ void apply(int port) {
 
 void pad_overrides_apply() {
     PadOverrides& o = g_pad_overrides;
-    if (s_counted_frame != s_frame_count) {
-        if (s_counted_frame) {
-            count_frame(0);
-            count_frame(1);
-        }
-        s_counted_frame = s_frame_count;
-    }
-    if (o.host.on) {
-        sio_set_pad_connected(0, 1);
-        sio_set_pad_state_slot(0, o.host.buttons);
-        set_sticks(o.host.sticks);
+    if (s_pads.frame != s_frame_count) {
+        s_pads.frame = s_frame_count;
+        count_frame(0);
+        count_frame(1);
     }
     apply(0);
     apply(1);
@@ -74,6 +89,14 @@ void pad_overrides_apply() {
     }
 }
 
+void pad_override_clear(int port) {
+    g_pad_overrides.ports[port] = {};
+    if (int& players = s_pads.players_connection[port]; players >= 0) {
+        sio_set_pad_state_slot(port, 0xFFFF);
+        sio_set_pad_connected(port, std::exchange(players, -1));
+    }
+}
+
 void pad_overrides_changed() {
     const PadOverrides& o = g_pad_overrides;
     const auto in_use = [](const PadOverride& port) {
@@ -81,9 +104,6 @@ void pad_overrides_changed() {
     };
     const bool active = o.host.on || o.has_sticks || o.pad_type >= 0 || o.route.active ||
                         in_use(o.ports[0]) || in_use(o.ports[1]);
-    if (active && !g_pad_overrides_active) {
-        s_counted_frame = 0;  // the first frame counts from when it was seen
-    }
     g_pad_overrides_active = active;
 }
 
@@ -94,6 +114,7 @@ void debug_server_note_savestate_loaded() {
         route.waits_for_load = false;
         route.step = 0;
         route.frames_left = route.steps[0].frames;
+        route.shown = false;
         route.start_frame = 0;
     }
 }

@@ -11,6 +11,7 @@
 struct PadOverride {
     int buttons = -1;    // -1: as the player has them
     int frames = 0;      // that are left; 0 or less: until it is taken back
+    bool shown = false;  // the game has had it for a frame or a part of one
     int connected = -1;  // 0 or 1; -1: plugged in while there are buttons
 };
 
@@ -37,6 +38,7 @@ struct InputRoute {
     bool waits_for_load = false;  // of a saved state
     int port = 0;
     uint32_t step = 0, frames_left = 0;
+    bool shown = false;  // as above
     uint64_t start_frame = 0;
 };
 inline constexpr size_t MOST_ROUTE_STEPS = 4096;
@@ -54,4 +56,5 @@ struct PadOverrides {
 
 extern PadOverrides g_pad_overrides;
 
-void pad_overrides_changed();  // after every change of the above
+void pad_override_clear(int port);  // the pad is as the player has it, also whether it is there
+void pad_overrides_changed();       // after every change of the above

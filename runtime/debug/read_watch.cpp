@@ -47,6 +47,10 @@ void read_watch_set_frame(int64_t frame) {
     s.count = s.missed = 0;
 }
 
+int64_t read_watch_frame() {
+    return s.frame;
+}
+
 uint32_t read_watch_get(const WatchedRead** reads) {
     *reads = s.reads;
     return s.count;

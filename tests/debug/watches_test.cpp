@@ -12,6 +12,7 @@
 #include "core/time/frame_count.h"
 #include "debug/code_watches.h"
 #include "debug/environment.h"
+#include "debug/pad_overrides.h"
 #include "debug/frame_history.h"
 #include "debug/hooks.h"
 #include "debug/parity_trace.h"
@@ -45,7 +46,7 @@ class Watches : public ConsoleTest {
     }
     ~Watches() override {
         pc_probe_clear();
-        cycle_watch_disarm();
+        cycle_watch_clear();
         bios_calls_arm(0);
         read_watch_set_range(0, 0);
         read_watch_set_frame(-1);
@@ -85,18 +86,18 @@ TEST_F(Watches, ProbesSeeWhereTheGuestArrives) {
 }
 
 TEST_F(Watches, CycleWatchMeasuresFromStartToEnd) {
-    const CycleHit* hits;
+    const auto& hits = cycle_watch_get().hits;
     cycle_watch_arm(LOOP, 0, 2);
     run();
     EXPECT_FALSE(cycle_watch_is_armed());
-    ASSERT_EQ(cycle_watch_get(&hits), 2u);
+    ASSERT_EQ(hits.total(), 2u);
     const uint64_t round = hits[1].cycles - hits[0].cycles;
     EXPECT_GE(round, 3u);
 
     cycle_watch_arm(CODE, LOOP, 5000);
     run();
     EXPECT_TRUE(cycle_watch_is_armed());
-    ASSERT_EQ(cycle_watch_get(&hits), 1u);
+    ASSERT_EQ(hits.total(), 1u);
     EXPECT_EQ(hits[0].pc, LOOP & 0x1FFFFFFF);
     EXPECT_GE(hits[0].cycles, 1u);
     EXPECT_LT(hits[0].cycles, round);
@@ -220,6 +221,7 @@ TEST_F(Watches, VariablesArmThem) {
     EXPECT_EQ(g_ram_read_watch_active, 0);
     run();
     EXPECT_FALSE(cycle_watch_is_armed());  // one hit was enough
+    EXPECT_EQ(cycle_watch_get().start, 0x80100000u);
 
     read_with({{"PSX_QV_INTRO_PROBE", "4"},
                {"PSX_PC_PROBE", "0x80044580,0x1234"},
@@ -232,10 +234,14 @@ TEST_F(Watches, VariablesArmThem) {
 TEST_F(Watches, VariablesSetWhatTheServersCommandsUse) {
     const DebugServerSettings& settings = g_debug_server_settings;
     read_with({{"PSX_DEBUG_INITIAL_PAD_TYPE", "2x"}, {"PSX_FN_FILTER", "0x20 - 0x10"}});
-    EXPECT_EQ(settings.pad_type, -1);
+    EXPECT_EQ(g_pad_overrides.pad_type, -1);
     EXPECT_FALSE(settings.function_filter.on);
     read_with({{"PSX_DEBUG_INITIAL_PAD_TYPE", "2"}, {"PSX_FN_FILTER", "0x10 - 0x20"}});
-    EXPECT_EQ(settings.pad_type, 2);
+    EXPECT_EQ(g_pad_overrides.pad_type, 2);
+    EXPECT_EQ(g_pad_overrides.ports[0].buttons, 0xFFFF);
+    EXPECT_NE(g_pad_overrides_active, 0);
+    g_pad_overrides = {};
+    pad_overrides_changed();
     EXPECT_EQ(settings.function_filter.end, 0x20u);
 
     const struct {

@@ -8,19 +8,14 @@
 
 namespace {
 
-struct {
-    uint32_t start, end;  // as they were asked for
-    uint32_t max_hits = 16;
-    uint32_t freeze_frame;
-} s;
-
 // ---- Cycles between two places ----
 
 void add_cycle_watch(Reply& reply) {
-    const uint32_t end = psx_physical(s.end);
-    reply.add({{"anchor", hex(s.start)},
-               {"anchor_phys", hex(psx_physical(s.start))},
-               {"end", hex(s.end)},
+    const CycleWatch& watch = cycle_watch_get();
+    const uint32_t end = psx_physical(watch.end);
+    reply.add({{"anchor", hex(watch.start)},
+               {"anchor_phys", hex(psx_physical(watch.start))},
+               {"end", hex(watch.end)},
                {"end_phys", hex(end)},
                {"region", int(end != 0)}});
 }
@@ -30,28 +25,19 @@ void handle_cyc_watch(const char* request, Reply& reply) {
     if (!start) {
         return reply.fail("cyc_watch requires pc");
     }
-    s.start = *start;
-    s.end = json_get_hex(request, "end").value_or(0);
-    s.max_hits = cycle_watch_arm(s.start, s.end, json_get_int(request, "n", 16));
+    cycle_watch_arm(*start, json_get_hex(request, "end").value_or(0),
+                    json_get_int(request, "n", 16));
     add_cycle_watch(reply);
-    reply.add({{"max_hits", s.max_hits}});
+    reply.add({{"max_hits", cycle_watch_get().max_hits}});
 }
 
 void handle_cyc_watch_dump(const char*, Reply& reply) {
-    const CycleHit* hits;
-    const uint32_t count = cycle_watch_get(&hits);
+    const CycleWatch& watch = cycle_watch_get();
     add_cycle_watch(reply);
-    reply.add({{"armed", cycle_watch_is_armed()}, {"max_hits", s.max_hits}, {"hits", count}});
-    ReplyList entries(reply, "entries");
-    for (uint32_t i = 0; i < count; i++) {
-        entries.add({{"hit_index", i}, {"pc", hex(hits[i].pc)}, {"cycles", hits[i].cycles}});
-    }
-}
-
-void handle_cyc_watch_clear(const char*, Reply&) {
-    cycle_watch_arm(0, 0, int(s.max_hits));  // forgets the hits
-    cycle_watch_disarm();
-    s.start = s.end = 0;
+    reply.add({{"armed", cycle_watch_is_armed()},
+               {"max_hits", watch.max_hits},
+               {"hits", watch.hits.total()}});
+    ReplyList(reply, "entries").add_records(watch.hits, 0);
 }
 
 // ---- Probes ----
@@ -153,19 +139,20 @@ void handle_dirty_break_state(const char*, Reply& reply) {
 
 // A frame number that tools leave for each other.
 void handle_capture_freeze(const char* request, Reply& reply) {
+    static uint32_t freeze_frame;
     if (const int frame = json_get_int(request, "frame", -1); frame >= 0) {
-        s.freeze_frame = uint32_t(frame);
+        freeze_frame = uint32_t(frame);
     }
     const uint32_t now = uint32_t(s_frame_count);
-    reply.add({{"freeze_frame", s.freeze_frame},
+    reply.add({{"freeze_frame", freeze_frame},
                {"cur_frame", now},
-               {"frozen", int(s.freeze_frame && now >= s.freeze_frame)}});
+               {"frozen", int(freeze_frame && now >= freeze_frame)}});
 }
 
 constexpr Command ROWS[] = {
     {"cyc_watch", "pc end n", handle_cyc_watch},
     {"cyc_watch_dump", "", handle_cyc_watch_dump},
-    {"cyc_watch_clear", "", handle_cyc_watch_clear},
+    {"cyc_watch_clear", "", [](const char*, Reply&) { cycle_watch_clear(); }},
     {"pc_probe_arm", "n qv_intro pcs", handle_pc_probe_arm},
     {"pc_probe_dump", "", handle_pc_probe_dump},
     {"pc_probe_clear", "", [](const char*, Reply&) { pc_probe_clear(); }},

@@ -74,12 +74,9 @@ void handle_mem_words(const char* request, Reply& reply) {
 
 // ---- Reads of watched RAM during one frame ----
 
-int64_t s_record_frame = -1;
-
 void handle_record_frame(const char* request, Reply& reply) {
-    s_record_frame = std::max(json_get_int(request, "frame", -1), -1);
-    read_watch_set_frame(s_record_frame);
-    reply.add({{"armed_frame", s_record_frame}, {"cur_frame", s_frame_count}});
+    read_watch_set_frame(std::max(json_get_int(request, "frame", -1), -1));
+    reply.add({{"armed_frame", read_watch_frame()}, {"cur_frame", s_frame_count}});
 }
 
 void handle_record_frame_dump(const char* request, Reply& reply) {
@@ -89,7 +86,7 @@ void handle_record_frame_dump(const char* request, Reply& reply) {
     const int offset = std::max(json_get_int(request, "offset", 0), 0);
     const uint32_t most = uint32_t(json_get_count(request, "count", 1500, 1, 4000));
     const int kind = json_get_int(request, "kind", -1);
-    reply.add({{"frame", s_record_frame},
+    reply.add({{"frame", read_watch_frame()},
                {"total", total},
                {"overflow", read_watch_missed()},
                {"offset", offset}});
@@ -110,7 +107,7 @@ void handle_record_frame_dump(const char* request, Reply& reply) {
 // Reads of ports are not recorded.
 void handle_record_reads_dump(const char* request, Reply& reply) {
     const WatchedRead* reads;
-    reply.add({{"frame", s_record_frame},
+    reply.add({{"frame", read_watch_frame()},
                {"total", read_watch_get(&reads)},
                {"offset", std::max(json_get_int(request, "offset", 0), 0)},
                {"entries", list({})}});

@@ -79,7 +79,7 @@ void handle_set_input(const char* request, Reply& reply) {
     } else if (!buttons) {
         reply.fail("missing buttons");
     } else {
-        hold(request, reply, {int(*buttons & 0xFFFF), 0, connected});
+        hold(request, reply, {.buttons = int(*buttons & 0xFFFF), .connected = connected});
         if (port_index(request) == 0) {
             PadOverrides& o = g_pad_overrides;
             o.has_triggers = names_any(request, TRIGGERS);
@@ -99,7 +99,10 @@ void handle_press(const char* request, Reply& reply) {
     if (buttons < 0) {
         return reply.fail("missing buttons");
     }
-    hold(request, reply, {buttons & 0xFFFF, json_get_int(request, "frames", 2), connected});
+    hold(request, reply,
+         {.buttons = buttons & 0xFFFF,
+          .frames = json_get_int(request, "frames", 2),
+          .connected = connected});
     pad_overrides_changed();
 }
 
@@ -117,10 +120,10 @@ void handle_clear_input(const char* request, Reply&) {
         o.route.step = 0;
     }
     if (port == ALL_PORTS || port == 2) {
-        o.ports[1] = {};
+        pad_override_clear(1);
     }
     if (port != 2) {
-        o.ports[0] = {};
+        pad_override_clear(0);
         o.has_sticks = false;
         o.sticks = {};
         o.pad_type = -1;
@@ -208,6 +211,7 @@ void handle_input_route_start(const char* request, Reply& reply) {
     const bool later = at_frame > 0 && s_frame_count < uint64_t(at_frame);
     route.port = port - 1;
     route.step = 0;
+    route.shown = false;
     route.frames_left = route.steps[0].frames;
     route.start_frame = later ? uint64_t(at_frame) : 0;
     route.waits_for_load = after_load;

@@ -1,0 +1,65 @@
+// What tools press reaches the game for as many frames as they ask for.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "core/time/frame_count.h"
+#include "debug/commands/command.h"
+#include "debug/hooks.h"
+#include "input/pad_protocol.h"
+
+namespace {
+
+constexpr uint16_t RELEASED = 0xFFFF, START = 0xFFF7, CROSS = 0xBFFF;
+
+void ask(const char* command, const char* request = "{}") {
+    Reply reply;
+    run_debug_command(*find_debug_command(command), request, reply);
+    EXPECT_EQ(reply.take_line(1).find("\"ok\":false"), std::string::npos) << command;
+}
+
+// The buttons of the next frames. Each samples the pads twice, after the player's own.
+std::vector<uint16_t> next_frames(int count) {
+    std::vector<uint16_t> seen;
+    for (int i = 0; i < count; i++) {
+        s_frame_count++;
+        for (int sample = 0; sample < 2; sample++) {
+            sio_set_pad_state_slot(0, RELEASED);
+            debug_server_override_pads();
+        }
+        seen.push_back(sio_get_pad_buttons_slot(0));
+    }
+    return seen;
+}
+
+class PadCommands : public testing::Test {
+  protected:
+    PadCommands() { sio_set_pad_connected(0, 1); }
+    ~PadCommands() override { ask("clear_input"); }
+};
+
+TEST_F(PadCommands, HoldButtonsForAsManyFramesAsAskedFor) {
+    const std::vector<uint16_t> three_frames = {START, START, START, RELEASED, RELEASED};
+    for (int time = 0; time < 3; time++) {
+        ask("press", R"({"buttons":"0xFFF7","frames":3})");
+        EXPECT_EQ(next_frames(5), three_frames) << time;
+    }
+    ask("input_route_append", R"({"buttons":"0xFFF7","frames":2})");
+    ask("input_route_append", R"({"buttons":"0xBFFF","frames":1})");
+    ask("input_route_start");
+    EXPECT_EQ(next_frames(4), (std::vector<uint16_t>{START, START, CROSS, RELEASED}));
+    ask("input_route_start", ("{\"at_frame\":" + std::to_string(s_frame_count + 2) + "}").c_str());
+    EXPECT_EQ(next_frames(5), (std::vector<uint16_t>{RELEASED, START, START, CROSS, RELEASED}));
+}
+
+TEST_F(PadCommands, LeaveThePadAsThePlayerHadIt) {
+    ask("set_input", R"({"buttons":"FFF7","connected":0})");
+    next_frames(2);
+    EXPECT_FALSE(sio_get_pad_connected(0));
+    ask("clear_input");
+    EXPECT_TRUE(sio_get_pad_connected(0));
+    EXPECT_EQ(next_frames(1), std::vector<uint16_t>{RELEASED});
+}
+
+}  // namespace
