@@ -4,13 +4,15 @@
     tools/ask.py                               all commands, with the keys that they read
     tools/ask.py read_ram addr=80010000 len=64
     tools/ask.py cdrom_state fields=1          with all that the drive keeps in saved states
-    tools/ask.py --port 4371 screenshot_file path=/tmp/now.png
+    tools/ask.py --port 4371 screenshot_file path=now.png
 
-Numbers are sent as numbers, everything else as text; addresses are hexadecimal. Scripts in Python
-import this file as a module: game = ask.Game(4370); game.ask("frame")["frame"].
+A key is a number, as len is, or what stands behind its name in the list: path:file, addr:hex (with or
+without 0x), pcs:list (hexadecimal numbers with commas), name:text. Scripts in Python import this file as
+a module: game = ask.Game(4370); game.ask("frame")["frame"].
 """
 
 import json
+import os
 import pathlib
 import socket
 import subprocess
@@ -29,7 +31,7 @@ class Game:
             return b"".join(iter(lambda: connection.recv(1 << 16), b"")).decode()
 
     def ask(self, command, /, **keys):
-        answer = self.send(json.dumps({"cmd": command, "id": 1, **keys}))
+        answer = self.send(json.dumps({"cmd": command, "id": 1, **keys}, ensure_ascii=False))
         return json.loads(answer) if answer else None
 
     def wait_until(self, condition, seconds=300):
@@ -45,10 +47,48 @@ class Game:
         self.wait_until(lambda: self.ask("frame")["frame"] >= frame, seconds)
 
 
-def value(name, text):
-    if name in ("addr", "address", "lo", "hi", "pc", "val") or not text.lstrip("-").isdecimal():
-        return text
-    return int(text)
+def address(text):
+    return f"0x{int(text, 16):X}"
+
+
+def number(text):
+    try:
+        return int(text, 10 if text.lstrip("-").isdecimal() else 0)
+    except ValueError:
+        return float(text)
+
+
+KINDS = {"": (number, "a number"), "hex": (address, "a hexadecimal number"), "text": (str, "text"),
+         "file": (os.path.abspath, "a file"),
+         "list": (lambda text: ",".join(map(address, text.replace(",", " ").split())), "hexadecimal numbers")}
+
+
+PROGRAM = pathlib.Path(__file__).resolve().parent.parent / "build-release/inspect"
+
+
+def commands(program=PROGRAM):
+    """The keys of each command with their kinds, as the program that is asked lists them."""
+    if not pathlib.Path(program).exists():
+        sys.exit("tools/inspect, once started, makes the program that lists the commands")
+    listed = subprocess.run([program, "--commands"], check=True, text=True, capture_output=True).stdout
+    return {name: dict(key.partition(":")[::2] for key in keys) for name, *keys in map(str.split, listed.splitlines())}
+
+
+def read_keys(listed, command, arguments):
+    """What was typed, as the command takes it. Ends the program with a message where that is not possible."""
+    if command not in listed:
+        sys.exit(f"there is no command {command}; without any, tools/ask.py lists them")
+    kinds, keys = listed[command], {}
+    for argument in arguments:
+        key, equals, text = argument.partition("=")
+        if not equals or key not in kinds:
+            sys.exit(f"{command} reads {', '.join(f'{name}=' for name in kinds) or 'no keys'} but not {argument}")
+        convert, meaning = KINDS[kinds[key]]
+        try:
+            keys[key] = convert(text)
+        except ValueError:
+            sys.exit(f"{key} takes {meaning}, not {text}")
+    return keys
 
 
 def main(arguments):
@@ -58,16 +98,14 @@ def main(arguments):
         arguments = arguments[2:]
     if not arguments:
         print(__doc__)
-        program = pathlib.Path(__file__).resolve().parent.parent / "build-release/inspect"
-        if not program.exists():
-            return "tools/inspect, once started, makes the program that lists them"
-        return subprocess.run([program, "--commands"]).returncode
-    keys = dict(argument.split("=", 1) for argument in arguments[1:])
+        for name, keys in commands().items():
+            print(name, *(f"{key}:{kind}" if kind else key for key, kind in keys.items()))
+        return 0
     try:
-        answer = Game(port).ask(arguments[0], **{k: value(k, v) for k, v in keys.items()})
+        answer = Game(port).ask(arguments[0], **read_keys(commands(), arguments[0], arguments[1:]))
     except ConnectionRefusedError:
         return f"nobody listens on port {port}; tools/inspect starts the game with its debug server"
-    print(json.dumps(answer, indent=1))
+    print(json.dumps(answer, indent=1, ensure_ascii=False))
     return not (answer and answer["ok"])
 
 

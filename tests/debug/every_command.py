@@ -6,19 +6,22 @@ usage: every_command.py PROGRAM GAME.toml DISC.cue
 """
 
 import json
-import subprocess
+import os
 import sys
 
-from running_game import RunningGame
+from running_game import RunningGame, ask
 
 SILENT = ["synth_recurse"]
-FILES = ("path", "out", "dir")
 VALUES = [1, -5, 2**64, 1.5, "80010000", "\\\"\x01" + "x" * 3000]
 
-commands = [line.split() for line in
-            subprocess.run([sys.argv[1], "--commands"], check=True, text=True, capture_output=True).stdout.splitlines()]
-names = [name for name, *_ in commands]
-assert len(names) == len(set(names))
+commands = ask.commands(sys.argv[1])
+
+# What developers type arrives as the commands take it.
+typed = "addr=80010000 len=64".split(), ["name=Übung", "args=12"], ["pcs=80010000, 44580", "n=0x10"], ["path=a.png"]
+taken = [ask.read_keys(commands, name, keys)
+         for name, keys in zip(("read_ram", "mod_cmd", "pc_probe_arm", "screenshot_file"), typed)]
+assert taken == [{"addr": "0x80010000", "len": 64}, {"name": "Übung", "args": "12"},
+                 {"pcs": "0x80010000,0x44580", "n": 16}, {"path": os.path.abspath("a.png")}], taken
 
 with RunningGame(*sys.argv[1:]) as game:
     game.wait_until(lambda: game.printed("demo: ready"))
@@ -33,12 +36,12 @@ with RunningGame(*sys.argv[1:]) as game:
         except (ValueError, KeyError, AssertionError):
             sys.exit(f"{name} {keys}: {answer[:300]}")
 
-    for name, *keys in commands:
+    for name, keys in commands.items():
         if name in ("quit", "ping"):  # ends the game; answered without it
             continue
         send(name)
         for value in VALUES:
-            send(name, **{key: f"file_{name}" if key in FILES else value for key in keys})
+            send(name, **{key: f"file_{name}" if kind == "file" else value for key, kind in keys.items()})
         for key in keys:
             send(name, **{key: 1})
 

@@ -168,12 +168,12 @@ void handle_audio_wav(const char* request, Reply& reply) {
 constexpr Command ROWS[] = {
     {"spu_status", "fields", handle_spu_status, SECTION_SPU},
     {"spu_voices", "", handle_spu_voices},
-    {"spu_ram", "addr len", handle_spu_ram},
+    {"spu_ram", "addr:hex len", handle_spu_ram},
     {"spu_events", "count",
      [](const char* request, Reply& reply) { list_events(request, reply, spu_event_get(), 4096); }},
     {"spu_events_reset", "", [](const char*, Reply&) { spu_event_reset(); }},
     {"audio_stats", "", handle_audio_stats},
-    {"audio_wav", "path tap start count", handle_audio_wav},
+    {"audio_wav", "path:file tap start count", handle_audio_wav},
     {"audio_events", "count",
      [](const char* request, Reply& reply) {
          list_events(request, reply, audio_trace_events_get(), 8192);

@@ -150,13 +150,13 @@ void handle_capture_freeze(const char* request, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"cyc_watch", "pc end n", handle_cyc_watch},
+    {"cyc_watch", "pc:hex end:hex n", handle_cyc_watch},
     {"cyc_watch_dump", "", handle_cyc_watch_dump},
     {"cyc_watch_clear", "", [](const char*, Reply&) { cycle_watch_clear(); }},
-    {"pc_probe_arm", "n qv_intro pcs", handle_pc_probe_arm},
+    {"pc_probe_arm", "n qv_intro pcs:list", handle_pc_probe_arm},
     {"pc_probe_dump", "", handle_pc_probe_dump},
     {"pc_probe_clear", "", [](const char*, Reply&) { pc_probe_clear(); }},
-    {"dirty_break_range", "lo hi", handle_dirty_break_range},
+    {"dirty_break_range", "lo:hex hi:hex", handle_dirty_break_range},
     {"dirty_break_clear", "", [](const char*, Reply&) { range_watch_disarm(); }},
     {"dirty_break_state", "", handle_dirty_break_state},
     {"capture_freeze", "frame", handle_capture_freeze},

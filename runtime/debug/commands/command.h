@@ -12,7 +12,9 @@
 
 struct Command {
     const char* name;
-    const char* arguments;  // the keys that it reads
+    // The keys that it reads: numbers, or what stands behind the name. tools/ask.py lists the
+    // kinds and sends what developers type as the command takes it.
+    const char* arguments;
     void (*run)(const char* request, Reply& reply);
     // SECTION_..., of the device that the command shows. Asked with fields=1, it answers with all
     // that the device lists in a save state, too.

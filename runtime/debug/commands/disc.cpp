@@ -151,7 +151,7 @@ void handle_load_transitions(const char* request, Reply& reply) {
 
 constexpr Command ROWS[] = {
     {"cd_read_log", "tail lba_lo lba_hi max_entries", handle_cd_read_log},
-    {"runtime_menu", "op n button", handle_runtime_menu},
+    {"runtime_menu", "op:text n button", handle_runtime_menu},
     {"disc_tray_log", "", handle_disc_tray_log},
     {"disc_select", "n", handle_disc_select},
     {"cd_reinsert", "", handle_cd_reinsert},

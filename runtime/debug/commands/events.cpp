@@ -27,7 +27,7 @@ void handle_event_ring_clear(const char*, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"event_ring_dump", "path", handle_event_ring_dump},
+    {"event_ring_dump", "path:file", handle_event_ring_dump},
     {"event_ring_tail", "n", handle_event_ring_tail},
     {"event_ring_clear", "", handle_event_ring_clear},
 };

@@ -201,8 +201,8 @@ constexpr Command ROWS[] = {
     {"frame_timeseries", "start end", handle_frame_timeseries},
     {"frame_fingerprint", "reset_on_load count frame_lo frame_hi", handle_frame_fingerprint},
     {"first_failure", "", handle_first_failure},
-    {"read_frame_ram", "frame addr len", handle_read_frame_ram},
-    {"set_snapshot", "slot addr", handle_set_snapshot},
+    {"read_frame_ram", "frame addr:hex len", handle_read_frame_ram},
+    {"set_snapshot", "slot addr:hex", handle_set_snapshot},
     {"get_snapshots", "", handle_get_snapshots},
 };
 

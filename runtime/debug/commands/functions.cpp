@@ -328,27 +328,27 @@ void handle_card_mgr_trace(const char*, Reply& reply) {
     reply.add({{"total", 0}, {"oldest", 0}, {"entries", list({})}});
 }
 
-constexpr const char* FN_DUMP = "seq_lo seq_hi addr_lo addr_hi count";
+constexpr const char* FN_DUMP = "seq_lo seq_hi addr_lo:hex addr_hi:hex count";
 
 constexpr Command ROWS[] = {
-    {"fntrace_arm", "target", handle_fntrace_arm},
+    {"fntrace_arm", "target:hex", handle_fntrace_arm},
     {"fntrace_arm_clear", "", [](const char*, Reply&) { fntrace_arm_clear(); }},
     {"fntrace_armed", "", handle_fntrace_armed},
     {"fntrace_clear", "", [](const char*, Reply&) { fntrace_clear(); }},
-    {"fntrace_dump", "target_lo target_hi seq_lo seq_hi count", handle_fntrace_dump},
+    {"fntrace_dump", "target_lo:hex target_hi:hex seq_lo seq_hi count", handle_fntrace_dump},
     {"disp_ring", "count", handle_disp_ring},
     {"sp_ring", "count", handle_sp_ring},
     {"func_override", "", handle_func_override},
     {"dispatch_stats", "", handle_dispatch_stats},
     {"unknown_dispatch_log", "tail", handle_unknown_dispatch_log},
     {"segment_misses", "tail", handle_segment_misses},
-    {"dispatch_check", "addr", handle_dispatch_check},
+    {"dispatch_check", "addr:hex", handle_dispatch_check},
     {"dispatch_tail", "count", handle_dispatch_tail},
-    {"bioscall_dump", "tail index table", handle_bioscall_dump},
+    {"bioscall_dump", "tail index table:hex", handle_bioscall_dump},
     {"guest_tty_dump", "tail", handle_guest_tty_dump},
     {"bios_info", "", handle_bios_info},
-    {"hle_dump", "tail fn route since", handle_hle_dump},
-    {"fn_filter", "lo hi", handle_fn_filter},
+    {"hle_dump", "tail fn:hex route since", handle_hle_dump},
+    {"fn_filter", "lo:hex hi:hex", handle_fn_filter},
     {"fn_disable", "", handle_fn_disable},
     {"fn_clear", "", reply_done},
     {"fn_stats", "", handle_fn_stats},

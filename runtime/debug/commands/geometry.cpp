@@ -272,8 +272,8 @@ constexpr Command ROWS[] = {
      handle_pgxp},
     {"geom_correction", "", handle_geom_correction},
     {"pgxp_tri_ring", "frame pass x0 y0 x1 y1 count", handle_pgxp_tri_ring},
-    {"pgxp_store_ring", "addr_lo addr_hi pc frame count", handle_pgxp_store_ring},
-    {"pgxp_shadow", "space addr index count", handle_pgxp_shadow},
+    {"pgxp_store_ring", "addr_lo:hex addr_hi:hex pc:hex frame count", handle_pgxp_store_ring},
+    {"pgxp_shadow", "space:text addr:hex index count", handle_pgxp_shadow},
     {"pgxp_miss_ring", "count", handle_pgxp_miss_ring},
     {"nclip_stats", "reset exact", handle_nclip_stats},
 };

@@ -92,8 +92,8 @@ void handle_menu_host(const char*, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"host_key", "name down", handle_host_key},
-    {"host_button", "name down", handle_host_button},
+    {"host_key", "name:text down", handle_host_key},
+    {"host_button", "name:text down", handle_host_button},
     {"host_gamepad", "plugged held", handle_host_gamepad},
     {"host_mouse", "x y wheel", handle_host_mouse},
     {"host_pause", "on", handle_host_pause},

@@ -115,10 +115,10 @@ void handle_record_reads_dump(const char* request, Reply& reply) {
 
 constexpr Command ROWS[] = {
     {"get_registers", "", handle_get_registers},
-    {"read_ram", "addr len", handle_read_ram},
-    {"dump_ram", "addr len", handle_read_ram},
-    {"write_ram", "addr val", handle_write_ram},
-    {"mem_words", "addr count", handle_mem_words},
+    {"read_ram", "addr:hex len", handle_read_ram},
+    {"dump_ram", "addr:hex len", handle_read_ram},
+    {"write_ram", "addr:hex val:hex", handle_write_ram},
+    {"mem_words", "addr:hex count", handle_mem_words},
     {"record_frame", "frame", handle_record_frame},
     {"record_frame_dump", "offset count kind", handle_record_frame_dump},
     {"record_reads_dump", "offset count", handle_record_reads_dump},

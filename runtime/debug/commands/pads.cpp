@@ -241,12 +241,12 @@ void handle_input_route_status(const char*, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"set_input", "buttons port pad_type connected lx ly rx ry lt rt layer", handle_set_input},
-    {"press", "buttons frames port pad_type connected lx ly rx ry", handle_press},
+    {"set_input", "buttons:hex port pad_type connected lx ly rx ry lt rt layer:text", handle_set_input},
+    {"press", "buttons:hex frames port pad_type connected lx ly rx ry", handle_press},
     {"clear_input", "port", handle_clear_input},
     {"pad_status", "", handle_pad_status},
     {"input_route_clear", "", handle_input_route_clear},
-    {"input_route_append", "frames buttons", handle_input_route_append},
+    {"input_route_append", "frames buttons:hex", handle_input_route_append},
     {"input_route_start", "port at_frame after_load", handle_input_route_start},
     {"input_route_stop", "", handle_input_route_stop},
     {"input_route_status", "", handle_input_route_status},

@@ -404,10 +404,10 @@ void handle_openxr_hands(const char*, Reply& reply) {
 constexpr Command ROWS[] = {
     {"render_pass_stats", "", handle_render_pass_stats},
     {"render_pass_refuse", "on", handle_render_pass_refuse},
-    {"render_pass_dump", "count path", handle_render_pass_dump},
+    {"render_pass_dump", "count path:file", handle_render_pass_dump},
     {"stereo_stats", "", handle_stereo_stats},
-    {"stereo_dump", "count path", handle_stereo_dump},
-    {"frame_trace", "max format", handle_frame_trace},
+    {"stereo_dump", "count path:file", handle_stereo_dump},
+    {"frame_trace", "max format:text", handle_frame_trace},
     {"openxr_stats", "", handle_openxr_stats},
     {"openxr_control", "recenter enable", handle_openxr_control},
     {"openxr_views", "", handle_openxr_views},

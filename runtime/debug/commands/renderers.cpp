@@ -311,7 +311,7 @@ constexpr Command ROWS[] = {
     {"gl_texwin_batch", "on", handle_always_on},
     {"gl_ws_ablate", "mode", handle_gl_ws_ablate},
     {"post_aa", "mode", handle_post_aa},
-    {"post_shader", "path", handle_post_shader},
+    {"post_shader", "path:file", handle_post_shader},
     {"bloom", "strength threshold time", handle_bloom},
     {"fmv_chroma", "on", handle_fmv_chroma},
     {"gl_interp", "", handle_gl_interp},

@@ -133,12 +133,12 @@ void handle_run_to_frame(const char*, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"savestate", "slot op", handle_savestate},
+    {"savestate", "slot op:text", handle_savestate},
     {"savestate_status", "", handle_savestate_status},
     {"snapshot_status", "", handle_snapshot_status},
     {"rewind_status", "", handle_rewind_status},
     {"overlay_status", "", handle_overlay_status},
-    {"overlay_image", "panel path", handle_overlay_image},
+    {"overlay_image", "panel:text path:file", handle_overlay_image},
     {"turbo", "enabled on", handle_turbo},
     {"turbo_state", "", handle_turbo_state},
     {"pause", "", handle_pause},

@@ -273,19 +273,19 @@ void handle_screenshot_wide_hires(const char* request, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"screenshot", "path", handle_screenshot},
-    {"screenshot_file", "path", handle_screenshot_file},
-    {"screenshot_hires", "path", handle_screenshot_hires},
-    {"present_shot", "path", handle_present_shot},
+    {"screenshot", "path:file", handle_screenshot},
+    {"screenshot_file", "path:file", handle_screenshot_file},
+    {"screenshot_hires", "path:file", handle_screenshot_hires},
+    {"present_shot", "path:file", handle_present_shot},
     {"present_shot_seq", "", handle_present_shot_seq},
-    {"host_osd_shot", "path", handle_host_osd_shot},
-    {"display_ring_get", "frame path", handle_display_ring_get},
-    {"display_ring_aux", "frame path", handle_display_ring_aux},
+    {"host_osd_shot", "path:file", handle_host_osd_shot},
+    {"display_ring_get", "frame path:file", handle_display_ring_get},
+    {"display_ring_aux", "frame path:file", handle_display_ring_aux},
     {"display_ring_stats", "", handle_display_ring_stats},
-    {"dump_buffer", "y path", handle_dump_buffer},
-    {"wide_full", "base_x alpha path", handle_wide_full},
-    {"screenshot_wide_hires", "base_x path", handle_screenshot_wide_hires},
-    {"wide_shot", "path", handle_wide_shot},
+    {"dump_buffer", "y path:file", handle_dump_buffer},
+    {"wide_full", "base_x alpha path:file", handle_wide_full},
+    {"screenshot_wide_hires", "base_x path:file", handle_screenshot_wide_hires},
+    {"wide_shot", "path:file", handle_wide_shot},
 };
 
 }  // namespace

@@ -246,7 +246,7 @@ constexpr Command ROWS[] = {
     {"display_timing", "", handle_display_timing},
     {"dynres", "", handle_dynres},
     {"dynres_force", "scale", handle_dynres_force},
-    {"dynres_check", "seq", handle_dynres_check},
+    {"dynres_check", "seq:text", handle_dynres_check},
     {"hd_textures", "replacements dump reload", handle_hd_textures},
 };
 

@@ -320,15 +320,15 @@ constexpr Command ROWS[] = {
     {"ws_nw", "on projection_correction", handle_ws_nw},
     {"ws_backdrop_margin", "m", handle_ws_backdrop_margin},
     {"ws_backdrop_stretch", "on pct thresh mode", handle_ws_backdrop_stretch},
-    {"ws_dbg_stretch", "mode pct lo hi clut", handle_ws_dbg_stretch},
+    {"ws_dbg_stretch", "mode pct lo:hex hi:hex clut:hex", handle_ws_dbg_stretch},
     {"ws_far_threshold", "t", handle_ws_far_threshold},
     {"ws_dome", "on num den", handle_ws_dome},
     {"ws_dome_probe", "on thr", handle_ws_dome_probe},
-    {"ws_aspect_cone_site", "address", handle_ws_aspect_cone_site},
+    {"ws_aspect_cone_site", "address:hex", handle_ws_aspect_cone_site},
     {"ws_tag_stats", "", handle_ws_tag_stats},
     {"ws_backdrop_ring", "", handle_ws_backdrop_ring},
     {"ws_ui_groups", "", handle_ws_ui_groups},
-    {"ws_census", "action start end out", handle_ws_census},
+    {"ws_census", "action:text start end out:file", handle_ws_census},
     {"zevk_freshfix", "on validate", handle_zevk_freshfix},
 };
 
