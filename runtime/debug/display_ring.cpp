@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
+#include <utility>
 
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "gpu/presenter.h"
+#include "gpu/soft_threads.h"
 #include "support/environment.h"
 
 int g_display_ring_armed = 0;
@@ -20,13 +21,16 @@ struct {
     bool keeps_all;
 } s;
 
-void copy_shown(const GpuDisplayInfo& display, const uint16_t* from, uint16_t* to) {
-    const uint32_t pixels = display.depth24 ? display.width * 3 / 2 + 1 : display.width;
-    const uint32_t until_edge = std::min(pixels, VRAM_WIDTH - display.display_x);
-    for (int row = 0; row < display.height; row++) {
-        const size_t start = (display.display_y + uint32_t(row)) % VRAM_HEIGHT * VRAM_WIDTH;
-        std::copy_n(from + start + display.display_x, until_edge, to + start + display.display_x);
-        std::copy_n(from + start, pixels - until_edge, to + start);
+// The software renderer's threads copy it themselves when it is drawn: waiting for them would cost
+// the emulation more than all else that the debug server does.
+void copy_vram(const GpuDisplayInfo& display, bool all, uint16_t* to) {
+    fetch_vram();
+    const int pixels = int(display.depth24 ? display.width * 3 / 2 + 1 : display.width);
+    if (all) {
+        soft_threads_copy_out(0, 0, VRAM_WIDTH, VRAM_HEIGHT, to);
+    } else {
+        soft_threads_copy_out(int(display.display_x), int(display.display_y), pixels,
+                              display.height, to);
     }
 }
 
@@ -41,8 +45,8 @@ void display_ring_start() {
     g_display_ring_armed = s.vram && !s.frozen;
 }
 
-void display_ring_keep_all() {
-    s.keeps_all = true;
+bool display_ring_keep_all() {
+    return !std::exchange(s.keeps_all, true);
 }
 
 bool display_ring_started() {
@@ -65,13 +69,8 @@ void display_ring_record() {
     }
     gpu_timeline_note(GPU_TIMELINE_DISPLAY_CAPTURE, 0,
                       record.display.display_x | record.display.display_y << 16);
-    fetch_vram();
     uint16_t* vram = s.vram + size_t(frame % DISPLAYS_KEPT) * VRAM_WIDTH * VRAM_HEIGHT;
-    if (s.keeps_all) {
-        std::memcpy(vram, gpu_get_vram(), VRAM_BYTES);
-    } else {
-        copy_shown(record.display, gpu_get_vram(), vram);
-    }
+    copy_vram(record.display, s.keeps_all, vram);
     record.whole = s.keeps_all;
     record.vram = vram;
 }
@@ -81,6 +80,7 @@ void fetch_vram() {
 }
 
 const DisplayRecord* display_ring_get(uint32_t frame) {
+    soft_threads_finish();
     const DisplayRecord& record = s.records[frame % DISPLAYS_KEPT];
     return record.valid && record.frame == frame ? &record : nullptr;
 }

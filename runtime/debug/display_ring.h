@@ -20,7 +20,7 @@ struct DisplayRecord {
 };
 
 void display_ring_start();
-void display_ring_keep_all();  // of VRAM, from now on
+bool display_ring_keep_all();  // of VRAM, from now on; false: it was kept already
 bool display_ring_started();
 void display_ring_freeze(bool frozen);
 

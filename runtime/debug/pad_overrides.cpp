@@ -53,7 +53,7 @@ void apply(int port) {
     const HostPadLayer& host = g_pad_overrides.host;
     const InputRoute& route = g_pad_overrides.route;
     const bool by_host = port == 0 && host.on;
-    const int buttons = route_drives(port) ? route.steps[route.step].buttons
+    const int buttons = route_drives(port)  ? route.steps[route.step].buttons
                         : held.buttons >= 0 ? held.buttons
                         : by_host           ? host.buttons
                                             : -1;

@@ -155,6 +155,21 @@ void copy(const Copy& copy) {
     sw_copy_rect(copy.src_x, copy.src_y, copy.dst_x, copy.dst_y, copy.w, copy.h);
 }
 
+struct CopyOut {
+    int x, y, w, h;
+    const uint16_t* from;
+    uint16_t* to;
+};
+
+void copy_out(const CopyOut& copy) {
+    for_each_wrapped_piece(copy.x, copy.y, copy.w, copy.h, [&](const PixelRect& piece, int, int) {
+        for (int y = piece.y0; y <= piece.y1; ++y) {
+            const size_t at = size_t(y) * VRAM_WIDTH + size_t(piece.x0);
+            std::copy_n(copy.from + at, piece.width(), copy.to + at);
+        }
+    });
+}
+
 void take_state(const SwDrawingState& state) {
     worker.state = sw_drawing = state;
 }
@@ -409,6 +424,16 @@ void soft_threads_stop() {
     }
     threads.count = 0;
     ring.stop = false;
+}
+
+void soft_threads_copy_out(int x, int y, int w, int h, uint16_t* to) {
+    if (threads.count == 0) {
+        return copy_out({x, y, w, h, gpu_get_vram(), to});
+    }
+    const CopyOut copy = {x, y, w, h, sw.vram, to};
+    threads.drawn.clear();
+    threads.read.clear();
+    record<CopyOut, copy_out>(copy, sizeof copy, ORDER_ALONE);
 }
 
 void soft_threads_wait() {

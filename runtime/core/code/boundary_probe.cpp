@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <string>
+#include <vector>
 
 #include "core/code/function_trace.h"
 #include "core/code/ram_dispatch.h"
@@ -16,7 +17,6 @@
 #include "support/c_results.h"
 #include "support/environment.h"
 #include "support/json_text.h"
-#include "support/record_ring.h"
 
 uint32_t g_callret_lo = 0;
 uint32_t g_callret_hi = 0;
@@ -264,65 +264,92 @@ int dirty_ram_re954_json(char* text, size_t size) {
     return int(out.length());
 }
 
+// The newest records that fit into the room, the oldest of them first; `write(i, object)`.
+template <typename Write>
+static std::string list_newest(uint64_t first, uint64_t end, size_t room, const Write& write) {
+    std::vector<std::string> records;
+    for (; end > first; end--) {
+        std::string record;
+        {
+            JsonObject object(record);
+            write(end - 1, object);
+        }
+        if (record.size() + 1 > room) {
+            break;
+        }
+        room -= record.size() + 1;
+        records.push_back(std::move(record));
+    }
+    std::string text = "[";
+    for (size_t i = records.size(); i-- > 0;) {
+        text += records[i];
+        text += i ? "," : "";
+    }
+    return text + "]";
+}
+
 int dirty_ram_xprobe_json(char* text, size_t size) {
     constexpr uint64_t BEFORE_TRIP = 24;
-    constexpr size_t CLOSING = 32;
+    constexpr size_t REST = 400;  // all but the three lists
     close_frame(parity_host_frame());
     read_thresholds();
-    JsonBuffer out(text, std::max(size, CLOSING) - CLOSING);
-    const uint64_t newest = s_probe.calls.total();
-    const uint32_t trip_frame = newest ? s_probe.calls[newest - 1].frame : 0;
-    out.format(
-        "{\"tripped\":%d,\"trip_frame\":%u,\"mixed_depth_now\":%d,\"first_depth_frame\":%u,"
-        "\"first_depth_cycle\":%llu,\"frame_trip\":%d,\"stk_kb_trip\":%d,\"warmup\":%d",
-        s_probe.tripped, trip_frame, g_mixed_depth, s_probe.first_depth_frame,
-        static_cast<unsigned long long>(s_probe.first_depth_cycle), s_probe.crossings_per_frame,
-        s_probe.stack_kb, s_probe.first_frame);
-
-    // Each list ends where the text is full.
-    const auto list = [&](const char* name, uint64_t first, uint64_t end, const auto& one) {
-        std::string records = std::string(",\"") + name + "\":[";
-        for (uint64_t i = first; i < end; i++) {
-            const std::string record = (i == first ? "" : ",") + one(i);
-            if (out.length() + records.size() + record.size() + CLOSING > size) {
-                break;
-            }
-            records += record;
-        }
-        out.text(records + "]");
-    };
-    const auto call = [](uint64_t i, const std::string& more) {
-        const Crossing& c = s_probe.calls[i];
-        char record[256];
-        snprintf(record, sizeof record,
-                 "{\"f\":%u,\"cyc\":%llu,\"op\":\"RES\",\"site\":%d,\"src\":\"0x%08X\","
-                 "\"tgt\":\"0x%08X\",\"ds\":\"0x%08X\",\"sp\":\"0x%08X\",\"ra\":\"0x%08X\","
-                 "\"d\":%d,\"stk\":0",
-                 c.frame, static_cast<unsigned long long>(c.cycle), 20 + c.returns, c.return_pc,
-                 c.target, c.result, c.sp, c.ra, c.mixed_depth);
-        return record + more + "}";
+    const auto& calls = s_probe.calls;
+    const uint64_t newest = calls.total();
+    const uint32_t trip_frame = newest ? calls[newest - 1].frame : 0;
+    const auto write_call = [&calls](uint64_t i, JsonObject& to) {
+        const Crossing& c = calls[i];
+        to.add({{"f", c.frame},
+                {"cyc", c.cycle},
+                {"op", "RES"},
+                {"site", 20 + c.returns},
+                {"src", hex(c.return_pc)},
+                {"tgt", hex(c.target)},
+                {"ds", hex(c.result)},
+                {"sp", hex(c.sp)},
+                {"ra", hex(c.ra)},
+                {"d", c.mixed_depth},
+                {"stk", 0}});
     };
     uint64_t trip = newest;
-    while (trip > s_probe.calls.oldest() && s_probe.calls[trip - 1].frame == trip_frame) {
+    while (trip > calls.oldest() && calls[trip - 1].frame == trip_frame) {
         trip--;
     }
-    list("watched", s_probe.calls.newest_from(64), newest, [&](uint64_t i) { return call(i, ""); });
-    list("summary", s_probe.frames.oldest(), s_probe.frames.total(), [](uint64_t i) {
-        const FrameCrossings& f = s_probe.frames[i];
-        char record[128];
-        snprintf(record, sizeof record,
-                 "{\"f\":%u,\"cr\":%u,\"a954\":%u,\"dmax\":%d,\"stk\":0,\"cyc\":%llu}", f.frame,
-                 f.crossings, f.crossings, f.deepest, static_cast<unsigned long long>(f.cycles));
-        return std::string(record);
-    });
-    list("detail", std::max(s_probe.calls.oldest(), trip - std::min(trip, BEFORE_TRIP)), newest,
-         [&](uint64_t i) {
-             char more[64];
-             snprintf(more, sizeof more, ",\"ist\":\"0x%X\",\"imk\":\"0x%X\"",
-                      s_probe.calls[i].istat, s_probe.calls[i].imask);
-             return call(i, more);
-         });
-    const size_t length = out.length();
-    copy_text(text + length, ptrdiff_t(size - length), "}");
-    return int(length + 1);
+    size_t room = size - std::min(size, REST);
+    const std::string detail =
+        list_newest(std::max(calls.oldest(), trip - std::min(trip, BEFORE_TRIP)), newest, room / 3,
+                    [&](uint64_t i, JsonObject& to) {
+                        write_call(i, to);
+                        to.add({{"ist", hex(calls[i].istat, 1)}, {"imk", hex(calls[i].imask, 1)}});
+                    });
+    room -= std::min(room, detail.size());
+    const std::string summary = list_newest(s_probe.frames.oldest(), s_probe.frames.total(),
+                                            room / 2, [](uint64_t i, JsonObject& to) {
+                                                const FrameCrossings& f = s_probe.frames[i];
+                                                to.add({{"f", f.frame},
+                                                        {"cr", f.crossings},
+                                                        {"a954", f.crossings},
+                                                        {"dmax", f.deepest},
+                                                        {"stk", 0},
+                                                        {"cyc", f.cycles}});
+                                            });
+    room -= std::min(room, summary.size());
+    const std::string watched = list_newest(calls.oldest(), newest, room, write_call);
+
+    std::string probe;
+    JsonObject(probe).add({{"tripped", int(s_probe.tripped)},
+                           {"trip_frame", trip_frame},
+                           {"mixed_depth_now", g_mixed_depth},
+                           {"first_depth_frame", s_probe.first_depth_frame},
+                           {"first_depth_cycle", s_probe.first_depth_cycle},
+                           {"frame_trip", s_probe.crossings_per_frame},
+                           {"stk_kb_trip", s_probe.stack_kb},
+                           {"warmup", s_probe.first_frame},
+                           {"watched", json(watched)},
+                           {"summary", json(summary)},
+                           {"detail", json(detail)}});
+    if (probe.size() >= size) {
+        return 0;
+    }
+    copy_text(text, ptrdiff_t(size), probe);
+    return int(probe.size());
 }

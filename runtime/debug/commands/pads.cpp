@@ -241,7 +241,8 @@ void handle_input_route_status(const char*, Reply& reply) {
 }
 
 constexpr Command ROWS[] = {
-    {"set_input", "buttons:hex port pad_type connected lx ly rx ry lt rt layer:text", handle_set_input},
+    {"set_input", "buttons:hex port pad_type connected lx ly rx ry lt rt layer:text",
+     handle_set_input},
     {"press", "buttons:hex frames port pad_type connected lx ly rx ry", handle_press},
     {"clear_input", "port", handle_clear_input},
     {"pad_status", "", handle_pad_status},

@@ -171,12 +171,15 @@ void handle_display_ring_aux(const char* request, Reply& reply) {
     int frame;
     std::string path;
     const DisplayRecord* record = find_display(request, reply, &frame, &path);
-    display_ring_keep_all();
+    if (record && !record->whole) {
+        reply.fail("frame not in display ring");
+        record = nullptr;
+    }
+    if (display_ring_keep_all()) {
+        reply.add({{"note", "all of VRAM is kept from now on; ask for a later frame"}});
+    }
     if (!record) {
         return;
-    }
-    if (!record->whole) {
-        return reply.fail("frame not in display ring");  // but those from now on are
     }
     std::FILE* file = std::fopen(path.c_str(), "wb");
     if (!file) {

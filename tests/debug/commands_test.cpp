@@ -1,9 +1,12 @@
-// What tools press reaches the game for as many frames as they ask for.
+// Commands of the debug server that do something beside answering.
 #include <gtest/gtest.h>
 
+#include <nlohmann/json.hpp>
+#include <set>
 #include <string>
 #include <vector>
 
+#include "core/code/boundary_probe.h"
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "debug/hooks.h"
@@ -31,6 +34,32 @@ std::vector<uint16_t> next_frames(int count) {
         seen.push_back(sio_get_pad_buttons_slot(0));
     }
     return seen;
+}
+
+TEST(Commands, HaveNamesOfTheirOwn) {
+    std::set<std::string> names;
+    for (const CommandFamily& family : debug_commands()) {
+        for (const Command& command : family) {
+            EXPECT_TRUE(names.insert(command.name).second) << command.name;
+        }
+    }
+}
+
+TEST(Commands, ShowAsManyWatchedCallsAsFit) {
+    constexpr int CALLS = 3000;
+    CPUState cpu = {};
+    dirty_ram_xprobe_watch_set("0x1000");
+    for (int i = 0; i < CALLS; i++) {
+        s_frame_count += i % 100 == 0;
+        dirty_ram_xprobe_call_note(&cpu, 0x80001000, uint32_t(i), 0);
+    }
+    Reply reply;
+    run_debug_command(*find_debug_command("xprobe"), "{}", reply);
+    const auto probe = nlohmann::json::parse(reply.take_line(1))["xprobe"];
+    EXPECT_GT(probe["watched"].size(), 100u);
+    EXPECT_EQ(probe["watched"].back()["src"], "0x00000BB7");
+    EXPECT_GT(probe["detail"].size(), 100u);
+    EXPECT_EQ(probe["summary"].size(), 30u);
 }
 
 class PadCommands : public testing::Test {
