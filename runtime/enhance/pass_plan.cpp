@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "enhance/pass_run.h"
-#include "frontend/mod_settings.h"
+#include "frontend/hooks.h"
 #include "mods/mod_options.h"
 #include "render/pass_hooks.h"
 

@@ -21,6 +21,11 @@ int psx_session_players(void);          // who may play in this session
 // 1 while frames run faster than the console's and few are shown.
 int psx_presentation_fast_forward(void);
 
+// Frames between the game's own, and what they are made of. 0 when refused.
+int psx_mod_set_frame_interpolation(uint32_t fps);            // 60 to 1000; 0: the display's rate
+int psx_mod_set_frame_interpolation_blend(uint32_t blend);    // 0 crossfade, 1 by motion, 2 hold
+int psx_mod_set_frame_interpolation_source(uint32_t source);  // 0 every VBlank, 1 new pictures
+
 // ---- Saved states: the player is told, and after a load clocks and pictures start afresh ----
 
 // Operations: 0 save, 1 load.

@@ -5,6 +5,7 @@
 
 #include <stdint.h>
 
+#include "frontend/hooks.h"  // frame interpolation, which render passes also set
 #include "mods/mod_changes.h"
 #include "support/c_linkage.h"
 
@@ -17,13 +18,7 @@ int psx_mod_set_fixed_display_aspect(uint32_t width, uint32_t height);  // 4:3 o
 int psx_mod_set_adaptive_display_aspect(uint32_t max_width, uint32_t max_height);  // 0:0: no limit
 int psx_mod_set_widescreen_hud_size(uint32_t proportional);
 int psx_mod_set_bezel_artwork(const char* path);
-
-// ---- Frames ----
-
-int psx_mod_set_native_vblank_rate(uint32_t fps);             // 60 to 1000; 0: no limit
-int psx_mod_set_frame_interpolation(uint32_t fps);            // 60 to 1000; 0: the display's rate
-int psx_mod_set_frame_interpolation_blend(uint32_t blend);    // 0 crossfade, 1 by motion, 2 hold
-int psx_mod_set_frame_interpolation_source(uint32_t source);  // 0 every VBlank, 1 new pictures
+int psx_mod_set_native_vblank_rate(uint32_t fps);  // 60 to 1000; 0: no limit
 
 // ---- Discs and films ----
 

@@ -11,8 +11,7 @@ ROOT = pathlib.Path(__file__).resolve().parents[2] / "runtime"
 PROGRAM = "frontend|render|app|launcher"
 ABOVE = dict.fromkeys(["core", "guest", "gpu", "cdrom", "spu", "input"], re.compile(f"(state|{PROGRAM})/"))
 ABOVE |= dict.fromkeys(["state", "enhance", "textures", "codegen", "settings", "netplay"], re.compile(f"({PROGRAM})/"))
-# The launcher's records, which are fixed, and what mods change of the program.
-ALSO_FINE = ("launcher/launcher_api.h", "frontend/mod_settings.h")
+LAUNCHERS_RECORDS = "launcher/launcher_api.h"  # which are fixed
 
 
 def includes_of(path):
@@ -22,7 +21,7 @@ def includes_of(path):
 wrong = [f"runtime/{name} includes {include}"
          for room, above in ABOVE.items() for path in sorted((ROOT / room).rglob("*")) if path.suffix in (".h", ".cpp")
          for name in [path.relative_to(ROOT).as_posix()] for include in includes_of(path)
-         if above.match(include) and include not in ALSO_FINE and not include.endswith("hooks.h")]
+         if above.match(include) and include != LAUNCHERS_RECORDS and not include.endswith("hooks.h")]
 wrong += [f"{path.relative_to(ROOT.parent)} includes {include}, but hooks lead no further up"
           for path in ROOT.glob("*/hooks.h") for include in includes_of(path)
           if not include.startswith(("support/", "guest/", "core/"))]
