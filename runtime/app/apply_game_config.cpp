@@ -21,7 +21,6 @@
 #include "input/pad_protocol.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
-#include "render/gl/gl_settings.h"
 #include "support/environment.h"
 
 namespace {
@@ -151,7 +150,6 @@ void apply_local_view(const GameConfig::Netplay& netplay) {
 // The places in the game's code where it is made to compute otherwise.
 void apply_code_sites(const GameConfig& config) {
     widescreen_set_game(config.widescreen, config.netplay);
-    gl_renderer_set_wide_fast(!config.widescreen.nw_full_mirror);
     psx_draw_distance_set_clamp_sites(config.draw_distance_clamp.data(),
                                       int(config.draw_distance_clamp.size()));
     psx_mod_immediate_set_sites(config.mod_immediate_sites.data(),
@@ -234,7 +232,6 @@ void apply(const GameConfig& config, LaunchState& launch) {
     apply_idle_skip(runtime);
     psx_precise_slice_init_from_env();
     apply_vsync_query(config);
-    gl_renderer_set_texture_window_batching(g_settings.video.texture_window_batching);
     apply_cycle_scale(runtime);
     apply_code_sites(config);
     apply_controller(runtime);

@@ -6,6 +6,7 @@
 #include "app/host_shortcuts.h"
 #include "app/input_device.h"
 #include "frontend/window.h"
+#include "gpu/renderer.h"
 #include "input/console_pads.h"
 #include "input/pad_protocol.h"
 #include "settings/menu_records.h"
@@ -59,9 +60,13 @@ void take_player(const BrannicLauncherCSettings& chosen, const BrannicLauncherCS
 
 void offer_settings(BrannicLauncherCGameInfo& record) {
     TessaruneV4::offer_in_launcher(record);
-    static constexpr const char* RENDERERS[] = {"Software", "OpenGL (Recommended)", "Vulkan"};
-    record.renderer_labels = RENDERERS;
-    record.renderer_count = g_settings.video.offer_vulkan ? 3 : 2;
+    static const char* labels[RENDERER_COUNT];
+    for (int i = 0; i < RENDERER_COUNT; ++i) {
+        labels[i] = RENDERERS[i]->label;
+    }
+    labels[RENDERER_OPENGL] = "OpenGL (Recommended)";
+    record.renderer_labels = labels;
+    record.renderer_count = g_settings.video.offer_vulkan ? RENDERER_COUNT : RENDERER_VULKAN;
     record.linear_filter_hidden = 1;
     record.render_pipeline_offered = g_settings.video.offer_render_pipeline;
     record.quick_mods_offered = g_settings.launcher.quick_controls;

@@ -35,8 +35,6 @@
 #include "mods/mod_session.h"
 #include "netplay/lobby.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_context.h"
-#include "render/vulkan/vk_context.h"
 #include "state/rewind.h"
 #include "support/environment.h"
 #include "textures/texture_packs.h"

@@ -16,8 +16,6 @@
 #include "mods/host_requests.h"
 #include "mods/mod_changes.h"
 #include "mods/netplay_profile.h"
-#include "render/gl/gl_settings.h"
-#include "render/vulkan/vk_context.h"
 #include "settings/settings.h"
 #include "support/environment.h"
 
@@ -25,26 +23,28 @@ namespace {
 
 void request_backend(int renderer, const char* remark) {
     gr_set_backend(renderer);
-    std::printf("tessarune: renderer backend requested: %s%s\n", RENDERER_NAMES[renderer], remark);
+    std::printf("tessarune: renderer backend requested: %s%s\n", RENDERERS[renderer]->name, remark);
 }
 
-// In a match the guest's picture is the software renderer's on every side; OpenGL may show a finer
-// one beside it.
+// In a match the guest's picture is the software renderer's on every side; the player's may show a
+// finer one beside it.
 void choose_netplay_renderer(int& renderer) {
+    const Renderer& wanted = *RENDERERS[renderer];
     g_host_output.netplay_simulation = true;
-    if (renderer == RENDERER_OPENGL) {
+    if (wanted.draw_beside_software) {
         g_host_output.dual_raster = true;
-        gl_renderer_set_cpu_auth_dual(1);
-        std::puts(
-            "tessarune: netplay — dual-raster (SW@1x CPU-auth + OpenGL present quality; no FBO "
-            "readback)");
+        wanted.draw_beside_software(true);
+        std::printf(
+            "tessarune: netplay — dual-raster (SW@1x CPU-auth + %s present quality; no FBO "
+            "readback)\n",
+            wanted.label);
         request_backend(renderer, " (netplay dual-raster)");
         return;
     }
-    if (renderer == RENDERER_VULKAN) {
-        std::puts(
-            "tessarune: netplay — Vulkan present not yet CPU-auth; using software window (was "
-            "vulkan)");
+    if (renderer != RENDERER_SOFTWARE) {
+        std::printf(
+            "tessarune: netplay — %s present not yet CPU-auth; using software window (was %s)\n",
+            wanted.label, wanted.name);
         renderer = RENDERER_SOFTWARE;
     }
     request_backend(renderer, " (netplay sim)");
@@ -54,7 +54,9 @@ void choose_renderer(bool netplay) {
     int& renderer = g_host_output.renderer;
     g_host_output.netplay_simulation = false;
     g_host_output.dual_raster = false;
-    gl_renderer_set_cpu_auth_dual(0);
+    if (const auto draw_beside_software = RENDERERS[renderer]->draw_beside_software) {
+        draw_beside_software(false);
+    }
     if (netplay) {
         choose_netplay_renderer(renderer);
     } else if (g_host_mode.headless_opengl) {
@@ -62,7 +64,7 @@ void choose_renderer(bool netplay) {
     } else if (g_host_mode.headless && renderer != RENDERER_SOFTWARE) {
         gr_set_backend(RENDERER_SOFTWARE);
         std::printf("tessarune: renderer backend requested: %s (headless)\n",
-                    RENDERER_NAMES[renderer]);
+                    RENDERERS[renderer]->name);
     } else {
         request_backend(renderer, "");
     }
@@ -77,14 +79,14 @@ void set_internal_scale(bool netplay) {
                     milli / 1000.0);
     }
     apply_internal_resolution(match_display_px_h(nullptr));
-    const int most = gr_largest_scale(g_host_output.renderer);
+    const int most = gr_renderer().largest_scale;
     int scale = std::max(g_host_output.internal_scale, 1);
     if (scale > most) {
         std::printf("tessarune: supersampling %dx clamped to %dx (%s maximum)\n", scale, most,
-                    RENDERER_NAMES[g_host_output.renderer]);
+                    gr_renderer().name);
         scale = most;
     }
-    const bool dual = g_host_output.dual_raster && gl_renderer_cpu_auth_dual();
+    const bool dual = g_host_output.dual_raster;
     if (netplay && dual && scale > 1) {
         std::printf("tessarune: netplay GL present supersampling %dx (SW authority stays 1x)\n",
                     scale);
@@ -99,7 +101,7 @@ void set_internal_scale(bool netplay) {
     g_host_output.internal_scale = gr_scale();
 }
 
-// ---- Precision and the renderers' options ----
+// ---- Precision ----
 
 PgxpSession arm_precision(const LaunchState& launch) {
     const auto& video = g_settings.video;
@@ -118,23 +120,6 @@ PgxpSession arm_precision(const LaunchState& launch) {
         .culling_forbidden = launch.netplay.enabled != 0,
     };
     return psx_pgxp_session_arm(&settings);
-}
-
-void set_renderer_options() {
-    const auto& video = g_settings.video;
-    gl_renderer_set_pgxp_depth(video.pgxp_depth_buffer);
-    gl_renderer_set_pgxp_color_perspective(video.pgxp_color_correction);
-    gl_renderer_set_pgxp_seam(video.pgxp_seam);
-    gl_renderer_set_pgxp_depth_threshold(float(video.pgxp_depth_threshold));
-    gl_renderer_set_fmv_filter(video.fmv_filter);
-    gl_renderer_set_fmv_chroma_smoothing(video.fmv_chroma_smoothing);
-    gl_renderer_set_texture_lod(video.texture_lod, video.anisotropic_filtering);
-    gl_renderer_set_accurate_blending(video.accurate_blending);
-    gl_renderer_set_dithering(video.dithering);
-    gl_renderer_set_texture_window_batching(video.texture_window_batching);
-    psx_smooth_60fps_set(environment_switch("PSX_SMOOTH_60FPS").value_or(false));
-
-    gl_renderer_set_scanlines(video.scanlines, float(video.scanline_strength));
 }
 
 // ---- What the log says of it ----
@@ -221,10 +206,8 @@ std::optional<int> set_up_video(LaunchState& launch) {
     gr_set_texture_filter(g_settings.video.texture_filtering);
 
     report_precision(arm_precision(launch));
-    set_renderer_options();
-    const TessaruneV4::AspectRatio& aspect = g_settings.video.aspect_ratio;
-    gl_renderer_set_display_aspect(aspect.width, aspect.height);
-    vk_renderer_set_display_aspect(aspect.width, aspect.height);
+    psx_smooth_60fps_set(environment_switch("PSX_SMOOTH_60FPS").value_or(false));
+    gr_renderer().follow_settings();
     report_aspect();
     gpu_set_screen_kind(g_settings.video.crt_filter);
     report_resolution();

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 #include "app/session_parts.h"
 #include "app/stages.h"
@@ -13,9 +14,9 @@
 #include "frontend/frame_pacing.h"
 #include "frontend/host_output.h"
 #include "frontend/menus/menu_host.h"
+#include "frontend/menus/osd.h"
 #include "frontend/picture/dynres_host.h"
 #include "frontend/picture/internal_resolution.h"
-#include "frontend/picture/software_present.h"
 #include "frontend/window.h"
 #include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
@@ -23,13 +24,6 @@
 #include "input/gamepad_ports.h"
 #include "input/pad_buttons.h"
 #include "mods/mod_changes.h"
-#include "render/gl/gl_context.h"
-#include "render/gl/gl_interpolation.h"
-#include "render/gl/gl_post_effects.h"
-#include "render/gl/gl_present.h"
-#include "render/gl/gl_settings.h"
-#include "render/vulkan/vk_context.h"
-#include "render/vulkan/vk_present.h"
 #include "settings/folders.h"
 #include "settings/settings.h"
 #include "spu/audio_device.h"
@@ -37,7 +31,6 @@
 #include "spu/audio_trace.h"
 #include "spu/resampler.h"
 #include "spu/spu_mixer.h"
-#include "support/image_file.h"
 
 namespace {
 
@@ -117,19 +110,11 @@ bool open_input(const LaunchState& launch) {
     return true;
 }
 
-// ---- OpenGL ----
-
-void apply_post_effects() {
-    gl_renderer_set_swap_interval(g_host_mode.headless_opengl ? 0
-                                                              : present_effective_swap_interval());
-    gl_renderer_set_post_aa(g_settings.video.antialiasing_mode);
-    gl_renderer_set_bloom(float(g_settings.video.bloom));
-    gl_renderer_set_post_shader(g_settings.video.post_shader.c_str());
-}
+// ---- The renderer ----
 
 void remember_scale() {
     const HostOutput& output = g_host_output;
-    if (!output.netplay_simulation && !output.dual_raster && !output.software_only) {
+    if (!output.netplay_simulation && !output.dual_raster) {
         g_host_output.internal_scale = gr_scale();
     }
 }
@@ -146,75 +131,66 @@ void measure_resolution() {
     const int lines = match_display_px_h(window);
     const int supersample = display_supersample(window);
     const int scale = psx_resolve_internal_scale_ss_cap(
-        request, g_settings.video.resolution_reference_lines, lines, 32, supersample,
-        g_settings.video.match_display_max_lines);
+        request, g_settings.video.resolution_reference_lines, lines, gr_renderer().largest_scale,
+        supersample, g_settings.video.match_display_max_lines);
     gr_set_scale(scale);
+    remember_scale();
     std::printf("tessarune: internal resolution %s: %d px -> %dx requested (supersample %.3gx)\n",
                 resolution_label(request).c_str(), lines, scale, supersample / 1000.0);
 }
 
-// A picture around the game's, where the window leaves room.
-void load_bezel(const LaunchState& launch) {
-    const std::string& artwork = g_mod_changes.bezel_artwork;
-    if (artwork.empty()) {
-        return;
+// The player keeps the resolution, as far as the software renderer can have it.
+void hand_over_to_software() {
+    HostOutput& output = g_host_output;
+    const std::string wanted = gr_renderer().label;
+    if (std::exchange(output.dual_raster, false)) {
+        gr_renderer().draw_beside_software(false);
     }
-    std::string error;
-    const ImageFile image = read_image(anchor_on_exe_dir(launch.program(), artwork), &error);
-    if (image && gl_renderer_set_bezel(image.rgba.data(), image.width, image.height)) {
-        std::printf("tessarune: bezel artwork %dx%d from %s\n", image.width, image.height,
-                    artwork.c_str());
-    } else {
-        std::printf("tessarune: bezel artwork not loaded: %s\n", error.c_str());
-    }
+    gr_set_backend(RENDERER_SOFTWARE);
+    gr_set_scale(output.netplay_simulation ? 1 : output.internal_scale);
+    host_osd_push((wanted + " could not start. The software renderer draws instead.").c_str(),
+                  8000);
 }
 
-void open_opengl(const LaunchState& launch) {
-    HostOutput& output = g_host_output;
+bool open_renderer() {
+    const auto open = [] {
+        gr_renderer().follow_settings();
+        gr_renderer().presenter->set_swap_interval(present_effective_swap_interval());
+        return gr_renderer().open(g_host_output.window);
+    };
     measure_resolution();
-    apply_post_effects();
-    if (!gl_renderer_init_context(output.window)) {
-        gr_set_backend(RENDERER_SOFTWARE);
-        gl_renderer_set_cpu_auth_dual(0);
-        output.software_only = true;
-        output.dual_raster = false;
-        if (launch.netplay.enabled) {
-            gr_set_scale(1);
+    if (!open()) {
+        if (gr_backend() == RENDERER_SOFTWARE) {
+            return false;
         }
-        return;
+        hand_over_to_software();
+        remember_scale();
+        if (!open()) {
+            return false;
+        }
     }
-    set_presenter(GL_PRESENTER);
-    dynres_setup();
-    brannic_overlay_setup(launch.program(), g_settings.runtime.window_title);
-    load_bezel(launch);
+    set_presenter(*gr_renderer().presenter);
     remember_scale();
-    const double period_ms = pacing_period_ms();
-    gl_renderer_set_interpolation(g_settings.video.frame_interpolation,
-                                  g_mod_changes.frame_interpolation_blend, host_refresh_hz(),
-                                  g_settings.video.frame_interpolation_fps,
-                                  period_ms > 0 ? 1000 / period_ms : NTSC_RATE);
-    gl_renderer_set_interpolation_source(g_mod_changes.frame_interpolation_source);
+    return true;
 }
 
 // ---- The window ----
 
 SDL_WindowFlags window_flags() {
-    SDL_WindowFlags flags = SDL_WINDOW_RESIZABLE;
-    if (g_host_output.renderer == RENDERER_OPENGL) {
-        const bool fine = g_host_output.internal_scale >= 2 ||
-                          g_host_output.internal_resolution == RESOLUTION_DISPLAY ||
-                          g_host_output.internal_resolution == RESOLUTION_AUTO;
-        flags |= SDL_WINDOW_OPENGL;
-        flags |= g_host_output.scale_may_change && fine ? SDL_WINDOW_HIGH_PIXEL_DENSITY : 0;
-    } else if (g_host_output.renderer == RENDERER_VULKAN) {
-        flags |= SDL_WINDOW_VULKAN;
+    const HostOutput& output = g_host_output;
+    const bool fine = output.internal_scale >= 2 ||
+                      output.internal_resolution == RESOLUTION_DISPLAY ||
+                      output.internal_resolution == RESOLUTION_AUTO;
+    SDL_WindowFlags flags = SDL_WINDOW_RESIZABLE | gr_renderer().window_flags;
+    if (!output.scale_may_change || !fine) {
+        flags &= ~SDL_WINDOW_HIGH_PIXEL_DENSITY;
     }
     return flags | (g_host_mode.hidden_window ? SDL_WINDOW_HIDDEN : 0);
 }
 
 bool create_window(const LaunchState& launch) {
-    if (g_host_output.renderer == RENDERER_OPENGL) {
-        configure_core_gl_context_attributes();
+    if (const auto prepare_window = gr_renderer().prepare_window) {
+        prepare_window();
     }
     int width = g_settings.video.window_width;
     int height = 0;
@@ -225,9 +201,8 @@ bool create_window(const LaunchState& launch) {
     SDL_WindowFlags flags = window_flags();
     SDL_Window* window = psx_window_of_launcher(title.c_str(), width, height, flags);
     window = window ? window : SDL_CreateWindow(title.c_str(), width, height, flags);
-    constexpr SDL_WindowFlags BY_GPU = SDL_WINDOW_OPENGL | SDL_WINDOW_VULKAN;
-    if (!window && flags & BY_GPU) {  // not on this system: the renderer says so
-        flags &= ~BY_GPU;
+    if (!window && gr_renderer().window_flags) {  // not on this system: the renderer says so
+        flags &= ~gr_renderer().window_flags;
         window = SDL_CreateWindow(title.c_str(), width, height, flags);
     }
     if (!window) {
@@ -244,28 +219,6 @@ bool create_window(const LaunchState& launch) {
     return true;
 }
 
-// SDL's own renderer, for pictures that the CPU makes.
-std::optional<int> open_software_present() {
-    const int scale = software_output_scale();
-    const size_t staged = size_t(std::min(scale, 4));
-    if (!ensure_sdl_pixel_buf_capacity(staged * staged * 640 * 576)) {
-        std::fprintf(stderr, "failed to allocate %zux staging buffer\n", staged);
-        return EXIT_FAILURE;
-    }
-    if (presenter().show_vram) {
-        return std::nullopt;
-    }
-    if (!open_sdl_renderer()) {
-        return fail("SDL_CreateRenderer failed");
-    }
-    set_presenter(SOFTWARE_PRESENTER);
-    set_software_display_aspect();
-    if (ensure_sdl_present_texture(scale * 640, scale * 576) != 0) {
-        return fail("SDL_CreateTexture failed");
-    }
-    return std::nullopt;
-}
-
 // ---- Without a screen ----
 
 // OpenGL draws into a window that nobody sees. There is no simpler replacement: whoever asked for
@@ -277,7 +230,8 @@ std::optional<int> open_hidden_opengl() {
             return fail("tessarune: hidden OpenGL SDL init failed");
         }
     }
-    configure_core_gl_context_attributes();
+    const Renderer& renderer = gr_renderer();
+    renderer.prepare_window();
     HostOutput& output = g_host_output;
     output.window = SDL_CreateWindow("tessarune hidden OpenGL validation", 640, 480,
                                      SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
@@ -286,17 +240,16 @@ std::optional<int> open_hidden_opengl() {
         SDL_Quit();
         return status;
     }
-    apply_post_effects();
-    if (gr_backend() != RENDERER_OPENGL || !gl_renderer_init_context(output.window)) {
+    renderer.presenter->set_swap_interval(0);
+    if (!renderer.open(output.window)) {
         std::fputs("tessarune: hidden OpenGL validation unavailable; refusing fallback\n", stderr);
         SDL_DestroyWindow(output.window);
         SDL_Quit();
         return EXIT_FAILURE;
     }
-    set_presenter(GL_PRESENTER);
+    set_presenter(*renderer.presenter);
     remember_scale();
-    gl_renderer_set_interpolation(0, 0, 0, 0, NTSC_RATE);
-    latency_ring_set_backend("opengl");
+    latency_ring_set_backend(renderer.name);
     latency_ring_set_present_mode(0);
     std::puts(
         "tessarune: hidden OpenGL headless enabled (backend=opengl hidden=1 audio=0 "
@@ -344,21 +297,18 @@ std::optional<int> open_host_output(LaunchState& launch) {
     if (!create_window(launch)) {
         return fail("SDL_CreateWindow failed");
     }
-    if (g_host_output.renderer == RENDERER_OPENGL) {
-        open_opengl(launch);
-    } else if (g_host_output.renderer == RENDERER_VULKAN) {
-        vk_renderer_set_present_mode(present_effective_swap_interval());
-        if (vk_renderer_init_context(output.window)) {
-            set_presenter(VK_PRESENTER);
-        } else {
-            gr_set_backend(RENDERER_SOFTWARE);
-        }
-        remember_scale();
+    std::string& bezel = g_mod_changes.bezel_artwork;
+    bezel = bezel.empty() ? bezel : anchor_on_exe_dir(launch.program(), bezel).string();
+    if (!open_renderer()) {
+        return EXIT_FAILURE;
     }
-    if (const auto status = open_software_present()) {
-        return status;
+    dynres_setup();
+    brannic_overlay_setup(launch.program(), g_settings.runtime.window_title);
+    if (const FramesBetween* between = presenter().between) {
+        const double period_ms = pacing_period_ms();
+        between->follow_rates(host_refresh_hz(), period_ms > 0 ? 1000 / period_ms : NTSC_RATE);
     }
-    latency_ring_set_backend(presenter().name);
+    latency_ring_set_backend(gr_renderer().name);
     latency_ring_set_present_mode(present_effective_swap_interval());
     log_present_cadence();
     return std::nullopt;

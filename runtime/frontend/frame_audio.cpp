@@ -6,9 +6,9 @@
 #include "frontend/fast_forward.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/menus/osd.h"
+#include "gpu/presenter.h"
 #include "guest/bios_hle.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_interpolation.h"
 #include "spu/audio_device.h"
 #include "spu/audio_pump.h"
 #include "spu/audio_trace.h"
@@ -85,7 +85,8 @@ bool is_behind(bool sink_wanted, double late) {
     const double fill_ms = rab_fill_ms(&sdl_audio_buf);
     psx_sdl_audio_unlock(0);
 
-    if (late == 0 || sink_wanted || gl_renderer_interpolation_owns_cadence() ||
+    const FramesBetween* between = presenter().between;
+    if (late == 0 || sink_wanted || (between && between->set_the_pace()) ||
         (g_turbo_audio_sink_active && !state.behind) || underruns < state.underruns) {
         state.behind = false;
     } else if (underruns > state.underruns && late >= 1) {

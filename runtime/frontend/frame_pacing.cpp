@@ -22,7 +22,6 @@
 #include "gpu/presenter.h"
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_render_thread.h"
 #include "settings/settings.h"
 #include "spu/smooth_mix.h"
@@ -138,10 +137,8 @@ void sync_guest_cadence_to_video_standard() {
         refresh_host_display_cadence(1, 1);
         log_present_cadence();
     }
-    if (g_settings.video.frame_interpolation) {
-        gl_renderer_set_interpolation(1, g_mod_changes.frame_interpolation_blend, cadence.host_hz,
-                                      g_settings.video.frame_interpolation_fps,
-                                      rate_of(cadence.pacing_period_ms));
+    if (const FramesBetween* between = presenter().between) {
+        between->follow_rates(cadence.host_hz, rate_of(cadence.pacing_period_ms));
     }
 }
 

@@ -42,7 +42,6 @@
 #include "frontend/picture/fps_readout.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"
-#include "frontend/picture/render_thread_host.h"
 #include "frontend/picture/software_present.h"
 #include "frontend/picture/widescreen_projection.h"
 #include "frontend/post_load_probe.h"
@@ -58,7 +57,6 @@
 #include "mods/mod_changes.h"
 #include "mods/mod_disc.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_interpolation.h"
 #include "settings/settings.h"
 #include "spu/audio_pump.h"
 #include "state/rewind.h"
@@ -207,8 +205,8 @@ bool pace_load() {
 }
 
 bool presents_wait_themselves() {
-    return g_settings.video.frame_interpolation && presenter().makes_frames_between &&
-           gl_renderer_interpolation_owns_cadence();
+    const FramesBetween* between = presenter().between;
+    return between && between->set_the_pace();
 }
 
 // True when the picture comes too late to be shown: a slow machine leaves out pictures and keeps
@@ -299,7 +297,9 @@ void sdl_vblank_present() {
     const bool seen = run_frame();
     run_post_load_probe();
     end_measured_step();
-    follow_render_thread();
+    if (const auto frame_ended = presenter().frame_ended) {
+        frame_ended();
+    }
     psx_selfcheck_flush_load();
     dynres_step();
     if (psx_netplay_active()) {

@@ -15,7 +15,6 @@ struct HostOutput {
     SDL_Texture* sdl_texture = nullptr;
     bool headless = false;
     int renderer = 0;                 // RENDERER_...: the one that this session wants
-    bool software_only = false;       // the wanted renderer could not be had
     bool netplay_simulation = false;  // the guest's picture stays at 1x on every peer
     bool dual_raster = false;         // and OpenGL shows a finer one beside it
 
@@ -39,7 +38,5 @@ extern SessionFacts g_session_facts;
 // The factor by which pictures are finer than the console's on their way through SDL's renderer.
 inline int software_output_scale() {
     const HostOutput& output = g_host_output;
-    const bool as_the_console =
-        output.netplay_simulation || output.dual_raster || output.software_only;
-    return as_the_console ? 1 : output.internal_scale;
+    return output.netplay_simulation || output.dual_raster ? 1 : output.internal_scale;
 }

@@ -8,7 +8,6 @@
 #include "gpu/renderer_table.h"
 #include "mods/mod_options.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_interpolation.h"
 #include "state/rewind.h"
 #include "state/save_slots.h"
 
@@ -151,7 +150,7 @@ int psx_mod_set_frame_interpolation_blend(uint32_t blend) {
         return refused("invalid frame-interpolation blend %u", blend);
     }
     g_mod_changes.frame_interpolation_blend = int(blend);
-    gl_renderer_set_interpolation_blend(int(blend));
+    gr_renderer().follow_settings();
     std::printf("tessarune: frame-interpolation blend = %s\n", NAMES[blend]);
     return 1;
 }

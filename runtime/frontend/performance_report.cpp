@@ -15,6 +15,7 @@
 #include "enhance/openxr.h"
 #include "enhance/stereo_pairs.h"
 #include "frontend/picture/dynres_host.h"
+#include "gpu/presenter.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/hooks.h"
 #include "render/render_thread.h"
@@ -65,7 +66,9 @@ Totals totals_now() {
     now.upload_pixels = uploads.pixels;
     now.upload_transfer_us = uploads.transfer_us;
     now.upload_draw_us = uploads.draw_us;
-    gl_renderer_frame_gen_counts(&now.generated, &now.real);
+    if (const FramesBetween* between = presenter().between) {
+        between->count(&now.generated, &now.real);
+    }
     const RenderThreadStats thread = rt_get_stats();
     now.thread_busy_us = thread.busy_ns / 1000;
     now.thread_waits_us = (thread.frame_limit_wait_ns + thread.ring_full_wait_ns) / 1000;

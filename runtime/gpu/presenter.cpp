@@ -3,7 +3,6 @@
 #include "support/assertions.h"
 
 const Presenter NO_PRESENTER = {
-    .name = "software",
     .show_vram = nullptr,
     .show_staged = [](const StagedPicture&) {},
     .show_blank = [] {},
@@ -13,8 +12,9 @@ const Presenter NO_PRESENTER = {
     .restage_vram = [] {},
     .set_swap_interval = [](int) {},
     .takes_screenshots = false,
-    .makes_frames_between = false,
     .draws_scanlines = false,
+    .between = nullptr,
+    .frame_ended = nullptr,
     .close = [] {},
 };
 

@@ -31,9 +31,17 @@ struct StagedPicture {
     const GpuFmvRequest* film;  // where in it the picture belongs, for replacement frames; or null
 };
 
-struct Presenter {
-    const char* name;
+// Pictures between the guest's, where the player wants them.
+struct FramesBetween {
+    // Rates in Hz, whenever one has changed; a guest rate of 0 is unknown.
+    void (*follow_rates)(double host_hz, double guest_hz);
+    void (*suspend)(bool on);  // the next pictures have none between them: a film, a pause
+    // Presents wait for their time themselves, so that the frontend must not.
+    bool (*set_the_pace)();
+    void (*count)(uint64_t* between, uint64_t* real);  // that were shown
+};
 
+struct Presenter {
     // Shows a picture straight from the card. False: it has none, and the CPU must stage one.
     // Null where only staged pictures are shown.
     bool (*show_vram)(const VramPicture& picture);
@@ -48,8 +56,9 @@ struct Presenter {
 
     void (*set_swap_interval)(int interval);  // 0 at once, 1 with the display, -1 adaptive
     bool takes_screenshots;                   // asked for by present_shot_request()
-    bool makes_frames_between;                // shows pictures between the guest's where asked to
     bool draws_scanlines;                     // where the player wants them
+    const FramesBetween* between;             // null: none are made
+    void (*frame_ended)();  // null, or called at the end of every step of the frontend
 
     void (*close)();  // before the window goes
 };

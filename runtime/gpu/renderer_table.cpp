@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <iterator>
 
 #include "core/time/frozen_time.h"
 #include "gpu/draw_command.h"
@@ -76,30 +75,23 @@ void observe_texture(const DrawCommand& command) {
 // --- Selection ----------------------------------------------------------------------------------
 
 void gr_set_backend(int renderer) {
-    // By RENDERER_...; the first one is always there.
-    static constexpr const GpuBackendOps* (*OTHERS[])() = {nullptr, gl_backend_get, vk_backend_get};
-    static_assert(std::size(OTHERS) == std::size(RENDERER_NAMES));
     soft_threads_stop();
-    const bool known = renderer > RENDERER_SOFTWARE && renderer < int(std::size(OTHERS));
-    const GpuBackendOps* ops = known ? OTHERS[renderer]() : nullptr;
-    if (ops) {
-        std::printf("tessarune: renderer = %s (%s)\n", RENDERER_NAMES[renderer], ops->name);
-        current.ops = ops;
-        current.renderer = renderer;
-        return;
+    const bool known = renderer >= 0 && renderer < RENDERER_COUNT;
+    current.renderer = known ? renderer : int(RENDERER_SOFTWARE);
+    current.ops = gr_renderer().operations;
+    if (current.renderer == RENDERER_SOFTWARE) {
+        soft_threads_start();
+    } else {
+        std::printf("tessarune: renderer = %s (%s)\n", gr_renderer().name, gr_renderer().name);
     }
-    if (known) {
-        std::printf(
-            "tessarune: renderer = %s requested but unavailable — falling back to software\n",
-            RENDERER_NAMES[renderer]);
-    }
-    current.ops = &SW_BACKEND;
-    current.renderer = RENDERER_SOFTWARE;
-    soft_threads_start();
 }
 
 int gr_backend() {
     return current.renderer;
+}
+
+const Renderer& gr_renderer() {
+    return *RENDERERS[current.renderer];
 }
 
 int gr_wide_supported() {

@@ -9,15 +9,8 @@
 
 #include <stdint.h>
 
+#include "gpu/renderer.h"
 #include "support/c_linkage.h"
-
-enum { RENDERER_SOFTWARE = 0, RENDERER_OPENGL = 1, RENDERER_VULKAN = 2 };
-inline constexpr const char* RENDERER_NAMES[] = {"software", "opengl", "vulkan"};  // in settings
-
-// How many times finer than the console a renderer draws at most.
-constexpr int gr_largest_scale(int renderer) {
-    return renderer == RENDERER_OPENGL ? 32 : 4;
-}
 
 struct DrawCommand;
 
@@ -32,7 +25,6 @@ enum {
 
 // Slots marked "optional" may be null; every table fills the others.
 struct GpuBackendOps {
-    const char* name;
     bool on_card;  // it draws on the graphics card: the copy of VRAM in RAM lags behind
     void (*init)(uint16_t* vram);
     void (*set_scale)(int scale);
@@ -87,9 +79,9 @@ PSX_C_BEGIN
 
 extern const GpuBackendOps SW_BACKEND;
 
-// Takes RENDERER_...; what cannot be had, or is unknown, becomes the software renderer.
-void gr_set_backend(int renderer);
+void gr_set_backend(int renderer);  // RENDERER_...; an unknown one becomes the software renderer
 int gr_backend(void);
+const Renderer& gr_renderer();  // its record
 int gr_wide_supported(void);
 int psx_mod_texture_banks_supported(void);
 bool gr_has_texture_bank(uint32_t bank);  // false: nothing can be drawn with it

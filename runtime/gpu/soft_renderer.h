@@ -19,6 +19,7 @@ void sw_renderer_init(uint16_t* vram);
 void sw_renderer_rebind_vram(uint16_t* vram);
 
 // 1..4. Drops the extra surfaces; falls back to 1 when memory runs out.
+constexpr int SW_LARGEST_SCALE = 4;
 void sw_renderer_set_scale(int scale);
 int sw_renderer_scale(void);
 

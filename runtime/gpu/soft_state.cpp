@@ -33,7 +33,7 @@ void sw_renderer_rebind_vram(uint16_t* vram) {
 
 void sw_renderer_set_scale(int scale) {
     sw_wide_forget();
-    sw.scale = std::clamp(scale, 1, gr_largest_scale(RENDERER_SOFTWARE));
+    sw.scale = std::clamp(scale, 1, SW_LARGEST_SCALE);
     std::vector<uint16_t>().swap(sw.hires);
     if (sw.scale > 1) {
         try {

@@ -447,7 +447,6 @@ void soft_threads_wait() {
 }
 
 const GpuBackendOps SW_BACKEND = {
-    .name = "software",
     .init = Finished<sw_renderer_init>::call,
     .set_scale = set_scale,
     .scale = sw_renderer_scale,

@@ -4,18 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-struct GpuBackendOps;  // gpu/renderer_table.h
-
-PSX_C_BEGIN
-
-// Their tables; null where the program has no such renderer.
-const struct GpuBackendOps* gl_backend_get(void);
-const struct GpuBackendOps* vk_backend_get(void);
-
-PSX_C_END
-
 // Brings the texels and the palette of a textured command into the copy of VRAM in RAM, where the
 // graphics card has drawn on them.
 struct DrawCommand;

@@ -256,9 +256,8 @@ void vram_transfer_in(int x, int y, int w, int h, const uint16_t* pixels) {
 }  // namespace
 
 // The places of what no hardware renderer does yet stay empty.
-GpuBackendOps hw_operations(const char* name) {
+GpuBackendOps hw_operations() {
     return {
-        .name = name,
         .on_card = true,
         .init = init,
         .set_mask_bits = set_mask_bits,

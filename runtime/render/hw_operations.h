@@ -10,7 +10,7 @@
 #include "render/render_thread.h"
 
 // For a renderer's own table, which adds scale and texture filter.
-GpuBackendOps hw_operations(const char* name);
+GpuBackendOps hw_operations();
 
 // GpuBackendOps::hd_texture_note of a renderer that shows texture packs.
 void hw_note_texture(int kind, int x, int y, int w, int h, int src_x, int src_y);

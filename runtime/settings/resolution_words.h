@@ -10,6 +10,7 @@ enum {
     RESOLUTION_NOT_GIVEN = 0,
     RESOLUTION_NATIVE = 1,
     RESOLUTION_TIMES_1 = -101,
+    RESOLUTION_MOST_TIMES = 32,
     RESOLUTION_DISPLAY = -1,
     RESOLUTION_AUTO = -2  // as the display, lowered under load
 };

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "gpu/renderer_table.h"
+#include "gpu/renderer.h"
 #include "launcher/launcher_api.h"
 #include "settings/menu_records.h"
 #include "support/ascii.h"
@@ -11,9 +11,13 @@ namespace TessaruneV4 {
 
 // ---- Words ------------------------------------------------------------------------------------
 
-const SettingWords RENDERER_WORDS = {{RENDERER_NAMES[RENDERER_SOFTWARE], RENDERER_SOFTWARE},
-                                     {RENDERER_NAMES[RENDERER_OPENGL], RENDERER_OPENGL},
-                                     {RENDERER_NAMES[RENDERER_VULKAN], RENDERER_VULKAN}};
+const SettingWords RENDERER_WORDS = [] {
+    SettingWords words;
+    for (int i = 0; i < RENDERER_COUNT; ++i) {
+        words.push_back({RENDERERS[i]->name, i});
+    }
+    return words;
+}();
 const SettingWords VSYNC_WORDS = {{"on", 1},  {"immediate", 0}, {"adaptive", -1},
                                   {"vrr", 2}, {"vsync", 1},     {"off", 0}};
 const SettingWords ANTIALIASING_WORDS = {{"off", 0}, {"fxaa", 1}, {"fxaa_hq", 2}};

@@ -70,8 +70,8 @@ class Hardware : public testing::TestWithParam<int> {
         if (!SDL_Init(SDL_INIT_VIDEO)) {
             return false;
         }
-        const SDL_WindowFlags kind = vulkan() ? SDL_WINDOW_VULKAN : SDL_WINDOW_OPENGL;
-        window_ = SDL_CreateWindow("", 640, 480, kind | SDL_WINDOW_HIDDEN);
+        window_ =
+            SDL_CreateWindow("", 640, 480, RENDERERS[renderer_]->window_flags | SDL_WINDOW_HIDDEN);
         if (!window_) {
             SDL_Quit();
         }
@@ -80,17 +80,13 @@ class Hardware : public testing::TestWithParam<int> {
 
     void start(int scale) {
         gr_set_scale(scale);
+        if (!gr_renderer().open(window_)) {
+            GTEST_SKIP() << "there is no " << gr_renderer().label << " here";
+        }
+        set_presenter(*gr_renderer().presenter);
         if (vulkan()) {
-            if (!vk_renderer_init_context(window_)) {
-                GTEST_SKIP() << "there is no Vulkan here";
-            }
-            set_presenter(VK_PRESENTER);
             return;
         }
-        if (!gl_renderer_init_context(window_)) {
-            GTEST_SKIP() << "there is no OpenGL 3.3 here";
-        }
-        set_presenter(GL_PRESENTER);
         if (const auto listen = reinterpret_cast<PFNGLDEBUGMESSAGECALLBACKPROC>(
                 SDL_GL_GetProcAddress("glDebugMessageCallback"))) {
             gl.Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
@@ -671,7 +667,7 @@ TEST_P(Hardware, TheGameGoesOnWhenTheDeviceIsLost) {
     vk_state.window = nullptr;  // nothing to start again on
     g_host_output.internal_scale = 4;
     presenter().show_vram({0, 0, 320, 240});
-    EXPECT_STREQ(presenter().name, SOFTWARE_PRESENTER.name);
+    EXPECT_EQ(&presenter(), &SOFTWARE_PRESENTER);
     EXPECT_EQ(software_output_scale(), gr_scale());
     g_host_output = {};
     send({0x600000FF, xy(0, 0), xy(8, 8)});

@@ -32,7 +32,7 @@ void handle_video_info(const char*, Reply& reply) {
     const int has_gl = gl_renderer_scale_info(&gl);
     reply.add({{"dynamic", dynamic}, {"level", level}, {"floor", floor}});
     reply.add({{"alloc_scale", gl.allocation_scale},
-               {"backend", RENDERER_NAMES[gr_backend()]},
+               {"backend", gr_renderer().name},
                {"preset", preset},
                {"reference_lines", lines},
                {"requested_scale", scale},

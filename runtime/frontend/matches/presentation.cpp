@@ -21,14 +21,11 @@
 #include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_interpolation.h"
-#include "render/gl/gl_settings.h"
 #include "state/rollback_hooks.h"
 #include "support/environment.h"
 
 namespace {
 
-constexpr int LARGEST_SCALE = gr_largest_scale(RENDERER_OPENGL);
 constexpr uint32_t FRONTIER_IN_SIGHT = 24;  // frames
 constexpr uint64_t LIVE_EVERY_MS = 150;
 
@@ -44,23 +41,21 @@ uint64_t now_ms() {
     return std::max<uint64_t>(SDL_GetTicks(), 1);
 }
 
-bool shows_with_opengl() {
-    const HostOutput& output = g_host_output;
-    return output.renderer == RENDERER_OPENGL && !output.software_only;
+// The player's resolution, for the renderer that only shows the picture.
+int finer_scale() {
+    return std::min(g_host_output.internal_scale, gr_renderer().largest_scale);
 }
 
-void show_beside_opengl(HostOutput& output) {
+void draw_beside_software(HostOutput& output) {
     output.dual_raster = true;
-    gl_renderer_set_cpu_auth_dual(1);
-    const int scale = std::min(output.internal_scale, LARGEST_SCALE);
-    gr_set_scale(scale);
+    gr_renderer().draw_beside_software(true);
+    gr_set_scale(finer_scale());
     presenter().restage_vram();
     presenter().forget();
-    latency_ring_set_backend("opengl");
     std::fprintf(stderr,
-                 "tessarune: netplay dual-raster (SW@1x CPU-auth + OpenGL@%dx present; no FBO "
+                 "tessarune: netplay dual-raster (SW@1x CPU-auth + %s@%dx present; no FBO "
                  "readback)\n",
-                 scale);
+                 gr_renderer().label, finer_scale());
 }
 
 // The picture shows two players side by side, and one of them sits here.
@@ -78,15 +73,15 @@ void psx_frontend_netplay_force_sw_gpu() {
     sw_set_faithful_authority(1);
     output.netplay_simulation = true;
     if (netplay_gl_dual_quality()) {
-        gr_set_scale(std::min(output.internal_scale, LARGEST_SCALE));
+        gr_set_scale(finer_scale());
         return;
     }
     presenter().fetch_vram();
-    if (shows_with_opengl()) {
-        show_beside_opengl(output);
+    if (gr_renderer().draw_beside_software) {
+        draw_beside_software(output);
         return;
     }
-    if (output.renderer == RENDERER_VULKAN && &presenter() != &SOFTWARE_PRESENTER) {
+    if (gr_backend() != RENDERER_SOFTWARE) {
         presenter().close();
     }
     std::fputs(change_to_software_picture()
@@ -97,13 +92,13 @@ void psx_frontend_netplay_force_sw_gpu() {
 }
 
 int netplay_gl_dual_quality() {
-    return g_host_output.dual_raster && shows_with_opengl() && gl_renderer_cpu_auth_dual();
+    return g_host_output.dual_raster;
 }
 
 void netplay_hold_last_present_tick() {
     const auto interval = uint64_t(std::clamp(std::lround(guest_frame_period_ms()), 8L, 33L));
-    if (shows_with_opengl()) {
-        gl_renderer_set_interpolation_suspended(1);
+    if (const FramesBetween* between = presenter().between) {
+        between->suspend(true);
     }
     const uint64_t now = now_ms();
     if (state.held && now - state.held < interval) {

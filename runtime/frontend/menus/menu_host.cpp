@@ -30,7 +30,6 @@
 #include "mods/mod_options.h"
 #include "mods/mod_session.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_context.h"
 #include "render/hw_operations.h"
 #include "settings/folders.h"
 #include "state/save_slots.h"
@@ -371,7 +370,7 @@ void serve_exit() {
 
 // The launcher's own checks and callbacks stay out: a disc in use is not chosen again.
 void describe_game() {
-    static constexpr const char* RENDERERS[] = {"Software", "OpenGL"};
+    static const char* const labels[] = {SOFTWARE_RENDERER.label, OPENGL_RENDERER.label};
     game = {};
     offer_settings(game);
     game.title = paths.title.c_str();
@@ -380,8 +379,8 @@ void describe_game() {
     game.medium_word = "Disc";
     game.keybinds_path = paths.keybinds.c_str();
     game.config_path = paths.config.c_str();
-    game.renderer_labels = RENDERERS;
-    game.renderer_count = int32_t(std::size(RENDERERS));
+    game.renderer_labels = labels;
+    game.renderer_count = int32_t(std::size(labels));
     game.mod_provider = TessaruneV4::mod_runtime_launcher_provider();
 }
 

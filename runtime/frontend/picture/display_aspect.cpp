@@ -7,11 +7,9 @@
 #include "enhance/widescreen.h"
 #include "frontend/host_output.h"
 #include "frontend/mod_settings.h"
-#include "frontend/picture/software_present.h"
 #include "frontend/picture/widescreen_projection.h"
+#include "gpu/renderer_table.h"
 #include "mods/mod_changes.h"
-#include "render/gl/gl_settings.h"
-#include "render/vulkan/vk_context.h"
 #include "settings/settings.h"
 
 namespace {
@@ -33,10 +31,7 @@ Aspect aspect_of_window(int width, int height) {
 }  // namespace
 
 void apply_display_aspect() {
-    const Aspect& aspect = g_settings.video.aspect_ratio;
-    gl_renderer_set_display_aspect(aspect.width, aspect.height);
-    vk_renderer_set_display_aspect(aspect.width, aspect.height);
-    set_software_display_aspect();
+    gr_renderer().follow_settings();
     refresh_widescreen_projection();
 }
 
@@ -59,8 +54,9 @@ void fit_aspect_to_window() {
         return;
     }
     Aspect aspect = aspect_of_window(width, height);
-    if (g_session_facts.native_wide && aspect.width * 3 > aspect.height * 4) {
-        gl_renderer_fit_wide_aspect(int(gpu_ws_display_width()), &aspect.width, &aspect.height);
+    const auto fit = gr_renderer().fit_wide_aspect;
+    if (fit && g_session_facts.native_wide && aspect.width * 3 > aspect.height * 4) {
+        fit(int(gpu_ws_display_width()), &aspect.width, &aspect.height);
     }
     if (aspect != g_settings.video.aspect_ratio) {
         g_settings_sources.mods.video.aspect_ratio = aspect;

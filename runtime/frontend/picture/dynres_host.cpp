@@ -328,7 +328,7 @@ void dynres_setup() {
     const bool game_started = s.game_started;
     s = {};
     s.game_started = game_started;
-    if (g_host_output.renderer != RENDERER_OPENGL) {
+    if (gr_backend() != RENDERER_OPENGL) {
         return;
     }
     gl_renderer_set_dynamic_resolution(is_wanted());

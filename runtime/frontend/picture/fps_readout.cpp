@@ -36,7 +36,7 @@ bool is_on(bool toggle = false) {
 
 // What the player sees change: blends between frames count too.
 double displayed_rate() {
-    if (!g_settings.video.frame_interpolation || !presenter().makes_frames_between) {
+    if (!g_settings.video.frame_interpolation || !presenter().between) {
         return 0;
     }
     return g_settings.video.frame_interpolation_fps >= 1 ? g_settings.video.frame_interpolation_fps

@@ -22,7 +22,6 @@
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_interpolation.h"
 #include "settings/settings.h"
 #include "state/rewind.h"
 #include "support/environment.h"
@@ -173,6 +172,12 @@ void present_from_cpu(Frame frame) {
 
 }  // namespace
 
+static void suspend_frames_between(bool on) {
+    if (const FramesBetween* between = presenter().between) {
+        between->suspend(on);
+    }
+}
+
 void show_guest_picture() {
     if (gpu_depth24_present_hold_tick()) {
         return;
@@ -204,8 +209,7 @@ void show_guest_picture() {
                         : frame.wide    ? PRESENT_WIDE
                                         : PRESENT_CANONICAL,
                         display.width, frame.lines, frame.width);
-    gl_renderer_set_interpolation_suspended(frame.native_43 ||
-                                            mdec_recently_active(MDEC_FILM_HUNDREDTHS));
+    suspend_frames_between(frame.native_43 || mdec_recently_active(MDEC_FILM_HUNDREDTHS));
     if (present_from_card(frame)) {
         netplay_note_present();
         return;
@@ -216,7 +220,7 @@ void show_guest_picture() {
 
 void show_paused_picture() {
     psx_rewind_present_tick(SDL_GetTicks());
-    gl_renderer_set_interpolation_suspended(1);
+    suspend_frames_between(true);
     presenter().show_again();
 }
 

@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr int LARGEST_SCALE = gr_largest_scale(RENDERER_OPENGL);
 constexpr int USUAL_REFERENCE_LINES = 240;
 
 int configured_scale = 1;  // where nothing says how fine pictures are
@@ -42,7 +41,7 @@ int psx_resolve_internal_scale_ss_cap(int code, int reference_lines, int display
     const auto scale_for = [&](int lines) {
         return std::clamp((lines + reference_lines - 1) / reference_lines, 1, max_scale);
     };
-    if (code <= RESOLUTION_TIMES_1 && code >= RESOLUTION_TIMES_1 - (LARGEST_SCALE - 1)) {
+    if (code <= RESOLUTION_TIMES_1 && code > RESOLUTION_TIMES_1 - RESOLUTION_MOST_TIMES) {
         return std::min(RESOLUTION_TIMES_1 + 1 - code, max_scale);
     }
     if (code == RESOLUTION_DISPLAY || code == RESOLUTION_AUTO) {
@@ -96,6 +95,6 @@ void apply_internal_resolution(int lines) {
         return;
     }
     g_host_output.internal_scale = psx_resolve_internal_scale_ss_cap(
-        code, internal_reference_lines(), lines, gr_largest_scale(g_host_output.renderer),
+        code, internal_reference_lines(), lines, gr_renderer().largest_scale,
         display_supersample(nullptr), g_settings.video.match_display_max_lines);
 }

@@ -8,7 +8,10 @@
 
 #include "support/c_linkage.h"
 
-enum { PRESENTER_SOFTWARE = 1, PRESENTER_OPENGL, PRESENTER_VULKAN };
+// Who shows the pictures, by RENDERER_...; 0: nobody.
+constexpr uint32_t presenter_number(int renderer) {
+    return uint32_t(renderer) + 1;
+}
 
 // Times between the last presents.
 struct VideoTelemetryCadence {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 #include <vector>
 
 #include "debug/hooks.h"
@@ -16,7 +17,7 @@
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
-#include "render/gl/gl_settings.h"
+#include "gpu/soft_renderer.h"
 #include "settings/settings.h"
 #include "support/png.h"
 
@@ -198,13 +199,16 @@ int ensure_sw_sdl_present() {
 
 bool change_to_software_picture() {
     HostOutput& output = g_host_output;
-    output.software_only = true;
-    output.dual_raster = false;
-    gl_renderer_set_cpu_auth_dual(0);
+    if (std::exchange(output.dual_raster, false)) {
+        gr_renderer().draw_beside_software(false);
+    }
     gr_set_backend(RENDERER_SOFTWARE);
-    gr_set_scale(1);
+    gr_set_scale(software_output_scale());
+    // What was drawn so far is there again, as coarse as the console's.
+    const std::vector<uint16_t> vram(gpu_get_vram(), gpu_get_vram() + VRAM_WIDTH * VRAM_HEIGHT);
+    gr_vram_transfer_in(0, 0, VRAM_WIDTH, VRAM_HEIGHT, vram.data());
     set_presenter(SOFTWARE_PRESENTER);
-    latency_ring_set_backend(SOFTWARE_PRESENTER.name);
+    latency_ring_set_backend(SOFTWARE_RENDERER.name);
     return ensure_sw_sdl_present() == 0;
 }
 
@@ -284,7 +288,16 @@ void show_again() {
 }
 
 void set_swap_interval(int interval) {
-    SDL_SetRenderVSync(g_host_output.sdl_renderer, interval != 0);
+    if (g_host_output.sdl_renderer) {
+        SDL_SetRenderVSync(g_host_output.sdl_renderer, interval != 0);
+    }
+}
+
+bool open(SDL_Window*) {
+    const int scale = software_output_scale();
+    const size_t staged = size_t(std::min(scale, SW_LARGEST_SCALE));
+    return ensure_sdl_pixel_buf_capacity(staged * staged * 640 * 576) &&
+           ensure_sw_sdl_present() == 0;
 }
 
 void close() {
@@ -302,7 +315,6 @@ void close() {
 }  // namespace
 
 const Presenter SOFTWARE_PRESENTER = {
-    .name = "software",
     .show_vram = nullptr,
     .show_staged = show_staged,
     .show_blank = show_blank,
@@ -312,9 +324,26 @@ const Presenter SOFTWARE_PRESENTER = {
     .restage_vram = [] {},
     .set_swap_interval = set_swap_interval,
     .takes_screenshots = true,
-    .makes_frames_between = false,
     .draws_scanlines = false,
+    .between = nullptr,
+    .frame_ended = nullptr,
     .close = close,
+};
+
+constinit const Renderer SOFTWARE_RENDERER = {
+    .name = "software",
+    .label = "Software",
+    .largest_scale = SW_LARGEST_SCALE,
+    .operations = &SW_BACKEND,
+    .presenter = &SOFTWARE_PRESENTER,
+    .window_flags = 0,
+    .prepare_window = nullptr,
+    .follow_settings = set_software_display_aspect,
+    .open = open,
+    .draw_beside_software = nullptr,
+    .change_scale = nullptr,
+    .scale_may_change = nullptr,
+    .fit_wide_aspect = nullptr,
 };
 
 void forget_software_picture() {
@@ -328,7 +357,7 @@ void software_present_with_telemetry(SDL_Renderer* renderer) {
     }
     int width = 0, height = 0;
     SDL_GetRenderOutputSize(renderer, &width, &height);
-    psx_video_telemetry_compose(PRESENTER_SOFTWARE, uint32_t(gr_scale()), 0, 0, uint32_t(width),
-                                uint32_t(height), 0, 0);
+    psx_video_telemetry_compose(presenter_number(RENDERER_SOFTWARE), uint32_t(gr_scale()), 0, 0,
+                                uint32_t(width), uint32_t(height), 0, 0);
     psx_video_telemetry_present(SDL_RenderPresent(renderer));
 }

@@ -39,8 +39,8 @@ extern const Presenter SOFTWARE_PRESENTER;
 
 bool open_sdl_renderer();  // on the game's window; false: SDL refuses
 
-// In the middle of a session: the software renderer draws from here on, at the console's
-// resolution. False after a message: there is no picture yet, and each frame tries again.
+// In the middle of a session: the software renderer draws from here on. False after a message:
+// there is no picture yet, and each frame tries again.
 bool change_to_software_picture();
 
 void forget_software_picture();  // so that it is not shown again

@@ -24,9 +24,6 @@
 #include "gpu/scanout.h"
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
-#include "render/gl/framegen/frame_generation.h"
-#include "render/gl/gl_scale_change.h"
-#include "render/gl/gl_settings.h"
 #include "settings/settings_files.h"
 #include "support/c_results.h"
 
@@ -71,7 +68,7 @@ bool change_resolution(int code, int supersample_milli) {
     int scale = 0;
     if (psx_video_resolution_is_live()) {
         apply_internal_resolution(match_display_px_h(g_host_output.window));
-        scale = gl_renderer_set_internal_scale_live(output.internal_scale);
+        scale = gr_renderer().change_scale(output.internal_scale);
     }
     if (scale == 0) {
         output.internal_scale = scale_before;
@@ -206,10 +203,8 @@ void psx_video_current(PsxHostVideoSettings* settings) {
 }
 
 void psx_video_config_telemetry(PsxVideoConfigTelemetry* config) {
-    static constexpr uint32_t PRESENTERS[] = {PRESENTER_SOFTWARE, PRESENTER_OPENGL,
-                                              PRESENTER_VULKAN};
     const AspectRatio& aspect = g_settings.video.aspect_ratio;
-    *config = {.presenter = g_host_output.headless ? 0 : PRESENTERS[gr_backend()],
+    *config = {.presenter = g_host_output.headless ? 0 : presenter_number(gr_backend()),
                .resolution = 0,
                .aspect_width = uint32_t(aspect.width),
                .aspect_height = uint32_t(aspect.height),
@@ -239,10 +234,10 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
             wanted->internal_resolution ? wanted->internal_resolution : now.internal_resolution;
         change_resolution(code, wanted->supersample_milli);
     }
-    if (generation_changes && !match && presenter().makes_frames_between) {
+    if (generation_changes && !match && presenter().between) {
         g_settings_sources.player.video.frame_generation = wanted->frame_generation != 0;
         settings_compute();
-        gl_renderer_set_frame_generation(g_settings.video.frame_generation);
+        gr_renderer().follow_settings();
     }
     // What waits for a relaunch is not in force yet, but may be taken back.
     static PsxHostVideoSettings last_wanted = now;
@@ -260,7 +255,8 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
 }
 
 int psx_video_resolution_is_live() {
-    return g_host_output.scale_may_change && gl_renderer_internal_scale_live_capable();
+    const auto may_change = gr_renderer().scale_may_change;
+    return g_host_output.scale_may_change && may_change && may_change();
 }
 
 void psx_video_resolution_applied(int* resolution, int* supersample_milli, int* live, int* waits) {
@@ -299,7 +295,7 @@ void psx_video_set_scanlines(bool on, float strength) {
     // The player has the last word, even over a mod that draws them.
     g_settings_sources.mods.video.scanlines.reset();
     settings_compute();
-    gl_renderer_set_scanlines(on, float(g_settings.video.scanline_strength));
+    gr_renderer().follow_settings();
 }
 bool psx_video_get_scanlines(float* strength) {
     *strength = float(g_settings.video.scanline_strength);
@@ -322,10 +318,9 @@ void session_host_look() {
 
 void host_look_apply_live() {
     const auto& video = g_settings.video;
-    gl_renderer_set_scanlines(video.scanlines, float(video.scanline_strength));
     gpu_set_screen_kind(video.crt_filter);
     gr_set_texture_filter(video.texture_filtering);
-    gl_renderer_set_fmv_filter(video.fmv_filter);
+    gr_renderer().follow_settings();
 }
 
 int host_resolution_apply_live() {

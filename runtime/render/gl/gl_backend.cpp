@@ -1,17 +1,34 @@
-#include <algorithm>
+#include <SDL3/SDL.h>
 
+#include <algorithm>
+#include <cstdio>
+#include <string>
+
+#include "frontend/frame_pacing.h"
+#include "frontend/window.h"
 #include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
+#include "mods/mod_changes.h"
+#include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
+#include "render/gl/gl_interpolation.h"
+#include "render/gl/gl_post_effects.h"
+#include "render/gl/gl_present.h"
+#include "render/gl/gl_render_thread.h"
+#include "render/gl/gl_scale_change.h"
+#include "render/gl/gl_settings.h"
 #include "render/gl/gl_state.h"
-#include "render/hooks.h"
 #include "render/hw_operations.h"
 #include "render/hw_wide.h"
+#include "settings/settings.h"
+#include "support/image_file.h"
 
 namespace {
 
 int requested_scale = 1;
+
+// ---- What the GPU calls -------------------------------------------------------------------------
 
 void set_scale(int scale) {
     requested_scale = std::clamp(scale, 1, GL_LARGEST_SCALE);
@@ -34,8 +51,8 @@ int texture_filter() {
     return gl_draw_options().filter;
 }
 
-const GpuBackendOps GL_BACKEND = [] {
-    GpuBackendOps ops = hw_operations("opengl");
+const GpuBackendOps OPERATIONS = [] {
+    GpuBackendOps ops = hw_operations();
     ops.set_scale = set_scale;
     ops.scale = scale;
     ops.set_texture_filter = set_texture_filter;
@@ -45,12 +62,131 @@ const GpuBackendOps GL_BACKEND = [] {
     return ops;
 }();
 
+// ---- Settings -----------------------------------------------------------------------------------
+
+bool thread_started = false;  // once in a run, when the first frame has ended
+
+void follow_post_shader(const std::string& path) {
+    static std::string in_force;  // setting it reads the files again
+    if (path != in_force) {
+        in_force = path;
+        gl_renderer_set_post_shader(path.c_str());
+    }
+}
+
+void follow_settings() {
+    const auto& video = g_settings.video;
+    gl_renderer_set_pgxp_depth(video.pgxp_depth_buffer);
+    gl_renderer_set_pgxp_color_perspective(video.pgxp_color_correction);
+    gl_renderer_set_pgxp_seam(video.pgxp_seam);
+    gl_renderer_set_pgxp_depth_threshold(float(video.pgxp_depth_threshold));
+    gl_renderer_set_texture_lod(video.texture_lod, video.anisotropic_filtering);
+    gl_renderer_set_accurate_blending(video.accurate_blending);
+    gl_renderer_set_dithering(video.dithering);
+
+    gl_renderer_set_display_aspect(video.aspect_ratio.width, video.aspect_ratio.height);
+    gl_renderer_set_fmv_filter(video.fmv_filter);
+    gl_renderer_set_fmv_chroma_smoothing(video.fmv_chroma_smoothing);
+    gl_renderer_set_scanlines(video.scanlines, float(video.scanline_strength));
+    gl_renderer_set_post_aa(video.antialiasing_mode);
+    gl_renderer_set_bloom(float(video.bloom));
+    follow_post_shader(video.post_shader);
+
+    gl_renderer_set_interpolation_blend(g_mod_changes.frame_interpolation_blend);
+    gl_renderer_set_interpolation_source(g_mod_changes.frame_interpolation_source);
+    if (thread_started && bool(gl_renderer_frame_generation()) != video.frame_generation) {
+        gl_renderer_set_frame_generation(video.frame_generation);
+    }
+}
+
+// ---- The window ---------------------------------------------------------------------------------
+
+// A picture around the game's, where the window leaves room.
+void load_bezel(const std::string& artwork) {
+    if (artwork.empty()) {
+        return;
+    }
+    std::string error;
+    const ImageFile image = read_image(artwork, &error);
+    if (image && gl_renderer_set_bezel(image.rgba.data(), image.width, image.height)) {
+        std::printf("tessarune: bezel artwork %dx%d from %s\n", image.width, image.height,
+                    artwork.c_str());
+    } else {
+        std::printf("tessarune: bezel artwork not loaded: %s\n", error.c_str());
+    }
+}
+
+bool open(SDL_Window* window) {
+    if (!gl_renderer_init_context(window)) {
+        return false;
+    }
+    load_bezel(g_mod_changes.bezel_artwork);
+    return true;
+}
+
+// ---- The render thread --------------------------------------------------------------------------
+
+void start_thread() {
+    const auto& video = g_settings.video;
+    gl_renderer_set_present_thread(video.present_thread, video.present_thread_slots);
+    if (!gl_renderer_render_thread_start(video.render_thread_frames)) {
+        std::puts(
+            "tessarune: render thread requested but not started (needs the OpenGL backend without "
+            "netplay, frame interpolation or a 24-bit display)");
+        if (video.frame_generation) {
+            std::puts("tessarune: Smooth motion (frame generation) needs the render thread; off");
+        }
+        return;
+    }
+    apply_present_cadence();
+    log_present_cadence();
+    std::printf("tessarune: render thread on (OpenGL, %d frame(s) in flight)\n",
+                video.render_thread_frames);
+    gl_renderer_set_frame_generation_method(video.frame_generation_method);
+    if (video.frame_generation) {
+        gl_renderer_set_frame_generation(1);
+        std::puts(
+            "tessarune: Smooth motion (frame generation) on (render thread, from surplus only)");
+    }
+}
+
 }  // namespace
 
-const GpuBackendOps* gl_backend_get() {
-    return &GL_BACKEND;
+void gl_frame_ended() {
+    constexpr int VARIABLE_REFRESH = 2;  // of the vsync setting
+    if (!g_settings.video.render_thread) {
+        return;
+    }
+    if (!thread_started) {
+        thread_started = true;
+        start_thread();
+    }
+    if (g_settings.video.frame_generation) {
+        const bool highest =
+            g_settings.video.vsync == VARIABLE_REFRESH && host_highest_refresh_hz() > 0;
+        const double guest_period_ms = guest_frame_period_ms();
+        gl_renderer_frame_gen_configure(highest ? host_highest_refresh_hz() : host_refresh_hz(),
+                                        guest_period_ms > 0 ? 1000 / guest_period_ms : 0);
+    }
+    gl_renderer_render_thread_frame_boundary();
 }
 
 int gl_requested_scale() {
     return requested_scale;
 }
+
+constinit const Renderer OPENGL_RENDERER = {
+    .name = "opengl",
+    .label = "OpenGL",
+    .largest_scale = GL_LARGEST_SCALE,
+    .operations = &OPERATIONS,
+    .presenter = &GL_PRESENTER,
+    .window_flags = SDL_WINDOW_OPENGL | SDL_WINDOW_HIGH_PIXEL_DENSITY,
+    .prepare_window = configure_core_gl_context_attributes,
+    .follow_settings = follow_settings,
+    .open = open,
+    .draw_beside_software = hw_set_dual,
+    .change_scale = gl_renderer_set_internal_scale_live,
+    .scale_may_change = gl_renderer_internal_scale_live_capable,
+    .fit_wide_aspect = gl_renderer_fit_wide_aspect,
+};

@@ -21,7 +21,7 @@ PSX_C_END
 
 // ---- How fine the picture can be ----
 
-constexpr int GL_LARGEST_SCALE = gr_largest_scale(RENDERER_OPENGL);
+constexpr int GL_LARGEST_SCALE = 32;
 
 struct GlScaleLimits {
     int largest_texture;  // pixels in each direction
@@ -49,6 +49,8 @@ const GlScaleChoice& gl_scale_choice();
 int gl_requested_scale();
 int gl_known_scale();  // that is drawn at, as far as the calling thread can know
 int gl_largest_fitting_scale(int requested);  // on this card
+
+void gl_frame_ended();  // Presenter::frame_ended: starts the render thread, and keeps it in step
 
 // ---- The display's pace, for the thread that shows pictures ----
 

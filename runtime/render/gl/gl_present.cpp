@@ -18,6 +18,7 @@
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/wrapped_rect.h"
+#include "mods/mod_changes.h"
 #include "render/gl/framegen/fg_frames.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_between.h"
@@ -185,7 +186,7 @@ void show_frame(const Moment& moment, bool of_vram, bool blends = false, bool is
 void note_composed(GlPresentKind kind, const PixelRect& source, const PixelRect& target) {
     present.picture = target;
     gl_note_present(kind, present.frame, source, target);
-    psx_video_telemetry_compose(PRESENTER_OPENGL, uint32_t(gl_state.scale),
+    psx_video_telemetry_compose(presenter_number(RENDERER_OPENGL), uint32_t(gl_state.scale),
                                 uint32_t(source.width()), uint32_t(source.height()),
                                 uint32_t(present.frame.width), uint32_t(present.frame.height),
                                 uint32_t(target.width()), uint32_t(target.height()));
@@ -518,8 +519,20 @@ void gl_present_end() {
     gl_show_end();
 }
 
+static const FramesBetween BETWEEN = {
+    .follow_rates =
+        [](double host_hz, double guest_hz) {
+            const auto& video = g_settings.video;
+            gl_renderer_set_interpolation(video.frame_interpolation,
+                                          g_mod_changes.frame_interpolation_blend, host_hz,
+                                          video.frame_interpolation_fps, guest_hz);
+        },
+    .suspend = [](bool on) { gl_renderer_set_interpolation_suspended(on); },
+    .set_the_pace = [] { return gl_renderer_interpolation_owns_cadence() != 0; },
+    .count = gl_renderer_frame_gen_counts,
+};
+
 const Presenter GL_PRESENTER = {
-    .name = "opengl",
     .show_vram = show_vram,
     .show_staged =
         [](const StagedPicture& p) {
@@ -539,7 +552,8 @@ const Presenter GL_PRESENTER = {
     .restage_vram = hw_restage_vram,
     .set_swap_interval = [](int interval) { gl_renderer_set_swap_interval(interval); },
     .takes_screenshots = true,
-    .makes_frames_between = true,
     .draws_scanlines = true,
+    .between = &BETWEEN,
+    .frame_ended = gl_frame_ended,
     .close = gl_renderer_shutdown,
 };

@@ -66,9 +66,6 @@ void gl_renderer_set_texture_lod(int on, int anisotropy) {
     gl_set_draw_options(options);
 }
 
-// Texture windows travel with the vertices and never end a batch.
-void gl_renderer_set_texture_window_batching(int) {}
-
 // ---- The shown picture ----------------------------------------------------------------------
 
 void gl_renderer_set_display_aspect(int width, int height) {
@@ -110,9 +107,6 @@ void gl_renderer_set_fmv_chroma_smoothing(int on) {
     options.film_chroma_smoothing = on != 0;
     change_options(options);
 }
-
-// What a wide picture shares with the console's is drawn once and copied; there is no other way.
-void gl_renderer_set_wide_fast(int) {}
 
 bool gl_renderer_fit_wide_aspect(int columns, int* aspect_width, int* aspect_height) {
     const int scale = std::max({1, gl_requested_scale(), gl_known_scale()});

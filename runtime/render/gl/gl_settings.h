@@ -22,8 +22,6 @@ int gl_renderer_anisotropy(void);
 void gl_renderer_set_accurate_blending(int on);
 void gl_renderer_set_dithering(int mode);                  // 1 on, 2 fine; others: off
 void gl_renderer_set_texture_lod(int on, int anisotropy);  // 1 to 16
-void gl_renderer_set_texture_window_batching(int on);
-void gl_renderer_set_wide_fast(int on);
 
 void gl_renderer_set_pgxp_depth(int on);
 int gl_renderer_get_pgxp_depth(void);

@@ -1,19 +1,25 @@
 #include "render/vulkan/vk_backend.h"
 
+#include <SDL3/SDL.h>
+
 #include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
-#include "render/hooks.h"
 #include "render/hw_operations.h"
 #include "render/hw_wide.h"
+#include "render/vulkan/vk_context.h"
 #include "render/vulkan/vk_device.h"
+#include "render/vulkan/vk_present.h"
 #include "render/vulkan/vk_state.h"
+#include "settings/settings.h"
 
 namespace {
+
+constexpr int LARGEST_SCALE = 4;
 
 int requested_scale = 1;
 
 void set_scale(int scale) {
-    if (scale >= 1 && scale <= gr_largest_scale(RENDERER_VULKAN)) {
+    if (scale >= 1 && scale <= LARGEST_SCALE) {
         requested_scale = scale;
     }
     sw_renderer_set_scale(1);
@@ -32,8 +38,8 @@ int texture_filter() {
     return vk_texture_filter();
 }
 
-const GpuBackendOps VK_BACKEND = [] {
-    GpuBackendOps ops = hw_operations("vulkan");
+const GpuBackendOps OPERATIONS = [] {
+    GpuBackendOps ops = hw_operations();
     ops.set_scale = set_scale;
     ops.scale = scale;
     ops.set_texture_filter = set_texture_filter;
@@ -44,10 +50,26 @@ const GpuBackendOps VK_BACKEND = [] {
 
 }  // namespace
 
-const GpuBackendOps* vk_backend_get() {
-    return &VK_BACKEND;
-}
-
 int vk_requested_scale() {
     return requested_scale;
 }
+
+constinit const Renderer VULKAN_RENDERER = {
+    .name = "vulkan",
+    .label = "Vulkan",
+    .largest_scale = LARGEST_SCALE,
+    .operations = &OPERATIONS,
+    .presenter = &VK_PRESENTER,
+    .window_flags = SDL_WINDOW_VULKAN,
+    .prepare_window = nullptr,
+    .follow_settings =
+        [] {
+            const TessaruneV4::AspectRatio& aspect = g_settings.video.aspect_ratio;
+            vk_renderer_set_display_aspect(aspect.width, aspect.height);
+        },
+    .open = vk_renderer_init_context,
+    .draw_beside_software = nullptr,
+    .change_scale = nullptr,
+    .scale_may_change = nullptr,
+    .fit_wide_aspect = nullptr,
+};

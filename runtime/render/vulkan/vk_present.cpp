@@ -212,7 +212,7 @@ void show(const Source& source, bool of_vram) {
     }
     overlays.draw(commands, frame);
 
-    psx_video_telemetry_compose(PRESENTER_VULKAN, uint32_t(vk_state.scale), 0, 0,
+    psx_video_telemetry_compose(presenter_number(RENDERER_VULKAN), uint32_t(vk_state.scale), 0, 0,
                                 uint32_t(window.target.width), uint32_t(window.target.height),
                                 uint32_t(target.x1 + 1 - target.x0),
                                 uint32_t(target.y1 + 1 - target.y0));
@@ -311,7 +311,6 @@ void show_again() {
 }  // namespace
 
 const Presenter VK_PRESENTER = {
-    .name = "vulkan",
     .show_vram = show_vram,
     .show_staged = show_staged,
     .show_blank = show_blank,
@@ -321,8 +320,9 @@ const Presenter VK_PRESENTER = {
     .restage_vram = hw_restage_vram,
     .set_swap_interval = vk_renderer_set_present_mode,
     .takes_screenshots = false,
-    .makes_frames_between = false,
     .draws_scanlines = false,
+    .between = nullptr,
+    .frame_ended = nullptr,
     .close = vk_renderer_shutdown,
 };
 
