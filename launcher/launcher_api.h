@@ -89,7 +89,7 @@ typedef struct BrannicLauncherCModFeature {
 } BrannicLauncherCModFeature;
 
 typedef struct BrannicLauncherCModDiagnostic {
-    int32_t severity;  // 2 error, else a warning
+    int32_t severity;  // 2: the feature stays off; 1: it works, but not as chosen; 0: to know
     char resource[192];
     char message[512];
     char package_id[96];  // the other package and feature involved
@@ -151,7 +151,7 @@ typedef struct BrannicLauncherCModProvider {
                                 BrannicLauncherCModResource* out);
     int (*feature_resource_set_path)(void* context, const char* package, const char* feature,
                                      const char* resource, const char* path);
-    int (*load_error_count)(void* context);
+    int (*load_error_count)(void* context);  // everything that is wrong with mods
     int (*load_error_get)(void* context, int index, BrannicLauncherCModDiagnostic* out);
     uint32_t hide_hidden_features;
     uint32_t prepare_capable;  // 0: the next two slots are not read

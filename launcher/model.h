@@ -160,7 +160,8 @@ struct LauncherModel {
     std::array<std::string, 12> camera_keys;
 
     // ---- Mods ----
-    std::string mod_status;  // how the last operation went
+    std::string mod_status;             // how the last operation went
+    bool mods_left_out_prompt = false;  // asks whether to play without the mods that are at fault
     std::string mod_search;
     bool mods_tab = false;  // installed packages; else features
     int mod_package_selected = 0, mod_feature_selected = 0;

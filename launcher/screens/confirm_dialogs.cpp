@@ -3,6 +3,7 @@
 #include "launcher/jobs.h"
 #include "launcher/screens/dialogs.h"
 #include "launcher/screens/file_browser.h"
+#include "launcher/screens/mod_features.h"
 #include "launcher/screens/widgets.h"
 
 namespace {
@@ -89,6 +90,36 @@ void draw_bios_not_ready(LauncherModel& m) {
     });
 }
 
+// ---- Mods --------------------------------------------------------------------------------------
+
+void draw_mods_left_out(LauncherModel& m) {
+    dialog("Play without these mods?", m.mods_left_out_prompt, 512, [&] {
+        section_title("Play without these mods?");
+        constexpr size_t MOST_SHOWN = 6;
+        const auto problems = mod_problems(m.game.mod_provider, 2);
+        for (size_t i = 0; i < problems.size() && i < MOST_SHOWN; i++) {
+            text_wrapped(g_th->text, problems[i].message);
+        }
+        if (problems.size() > MOST_SHOWN) {
+            text(g_th->text, fmt::format("... and {} more", problems.size() - MOST_SHOWN));
+        }
+        gap(4);
+        text_wrapped(g_th->text_dim, "They stay switched on, and come back once they can be used.");
+        gap(10);
+        const bool play = button("Play without them", {170, BUTTON_HEIGHT}, Look::PRIMARY);
+        ImGui::SameLine(0, g_th->space_sm);
+        const bool look = button("Show the mods", {150, BUTTON_HEIGHT});
+        ImGui::SameLine(0, g_th->space_sm);
+        const bool cancelled = button("Cancel", {100, BUTTON_HEIGHT}) || dialog_cancelled();
+        m.mods_left_out_prompt = !play && !look && !cancelled;
+        if (play) {
+            m.outcome = LAUNCHER_OUTCOME_PLAY;
+        } else if (look) {
+            launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
+        }
+    });
+}
+
 // ---- Questions that differ in their words only -------------------------------------------------
 
 struct Question {
@@ -158,6 +189,7 @@ void draw_question(LauncherModel& m, const Question& question) {
 void draw_confirm_dialogs(LauncherModel& m) {
     draw_bios_switch(m);
     draw_bios_not_ready(m);
+    draw_mods_left_out(m);
     for (const Question& question : QUESTIONS) {
         draw_question(m, question);
     }

@@ -300,7 +300,7 @@ void play(LauncherModel& m) {
         m.mod_status = m.patch_message;
         launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
     } else if (const ModCommit mods = mod_commit_play(m); mods == ModCommit::READY) {
-        m.outcome = LAUNCHER_OUTCOME_PLAY;
+        mod_commit_start_game(m);
     } else if (mods == ModCommit::FAILED) {
         launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
     }

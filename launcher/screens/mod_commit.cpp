@@ -162,6 +162,15 @@ ModCommit mod_commit_play(LauncherModel& m) {
     return answer == ModCommit::READY && !bios_serves(m) ? ModCommit::FAILED : answer;
 }
 
+void mod_commit_start_game(LauncherModel& m) {
+    constexpr int LEFT_OUT = 2;
+    if (m.resume || mod_problems(m.game.mod_provider, LEFT_OUT).empty()) {
+        m.outcome = LAUNCHER_OUTCOME_PLAY;
+    } else {
+        m.mods_left_out_prompt = true;
+    }
+}
+
 bool mod_commit_busy() {
     return job.busy;
 }
@@ -181,7 +190,7 @@ void mod_commit_poll(LauncherModel& m, bool closing) {
         m.mod_status = job.cancel ? "Preparation canceled." : job.error;
         launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
     } else if (bios_serves(m) && job.play) {
-        m.outcome = LAUNCHER_OUTCOME_PLAY;
+        mod_commit_start_game(m);
     }
 }
 

@@ -13,6 +13,10 @@ ModCommit mod_commit_play(LauncherModel& m);
 // At once, whatever the host offers. False: the game cannot start, and mod_status says why.
 bool mod_commit_launch(LauncherModel& m);
 
+// Everything is ready: the game starts, or the player is asked first whether to play without the
+// mods that are at fault.
+void mod_commit_start_game(LauncherModel& m);
+
 // ---- For the window's loop ----
 
 bool mod_commit_busy();

@@ -311,6 +311,21 @@ int launcher_mod_listed_feature_count(const BrannicLauncherCModProvider* mods) {
     return static_cast<int>(listed_mod_features(mods).size());
 }
 
+std::vector<BrannicLauncherCModDiagnostic> mod_problems(const BrannicLauncherCModProvider* mods,
+                                                        int severity) {
+    std::vector<BrannicLauncherCModDiagnostic> problems;
+    const int count = mods && mods->load_error_count && mods->load_error_get
+                          ? mods->load_error_count(mods->context)
+                          : 0;
+    for (int i = 0; i < count; i++) {
+        BrannicLauncherCModDiagnostic problem = {};
+        if (mods->load_error_get(mods->context, i, &problem) && problem.severity >= severity) {
+            problems.push_back(problem);
+        }
+    }
+    return problems;
+}
+
 // ---- Operations ---------------------------------------------------------------------------------
 
 std::string mod_error(const LauncherModel& m) {

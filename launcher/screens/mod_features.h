@@ -29,6 +29,10 @@ int launcher_mod_listed_feature_count(const BrannicLauncherCModProvider* mods);
 using ListedModFeatures = std::vector<const ListedModFeature*>;
 ListedModFeatures listed_mod_features(const BrannicLauncherCModProvider* mods);
 
+// What is wrong with mods, from this severity on.
+std::vector<BrannicLauncherCModDiagnostic> mod_problems(const BrannicLauncherCModProvider* mods,
+                                                        int severity);
+
 // Switches a feature, and asks for files that it lacks.
 void change_mod_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature, bool enabled);
 

@@ -248,26 +248,19 @@ void draw_installed_packages(LauncherModel& m) {
     });
 }
 
-// ---- Packages that could not be read ------------------------------------------------------------
+// ---- What is wrong ------------------------------------------------------------------------------
 
-void draw_load_failures(const BrannicLauncherCModProvider* mods) {
-    const int count =
-        mods->load_error_count && mods->load_error_get ? mods->load_error_count(mods->context) : 0;
-    if (count <= 0) {
+void draw_problems(const BrannicLauncherCModProvider* mods) {
+    const std::vector<BrannicLauncherCModDiagnostic> problems = mod_problems(mods, 0);
+    if (problems.empty()) {
         return;
     }
-    const std::string title = count == 1
-                                  ? "1 mod package could not be loaded"
-                                  : fmt::format("{} mod packages could not be loaded", count);
+    const std::string title =
+        problems.size() == 1 ? "1 thing is wrong with the mods"
+                             : fmt::format("{} things are wrong with the mods", problems.size());
     if (ImGui::CollapsingHeader(title.c_str(), ImGuiTreeNodeFlags_DefaultOpen)) {
-        text_wrapped(g_th->text_dim,
-                     "These are not installed. Fix the manifest and open the launcher again.");
-        for (int i = 0; i < count; i++) {
-            BrannicLauncherCModDiagnostic entry = {};
-            if (mods->load_error_get(mods->context, i, &entry)) {
-                text_wrapped(g_th->warn, entry.resource);
-                text_wrapped(g_th->text, entry.message);
-            }
+        for (const BrannicLauncherCModDiagnostic& problem : problems) {
+            text_wrapped(problem.severity == 2 ? g_th->warn : g_th->text, problem.message);
         }
     }
     ImGui::Separator();
@@ -275,7 +268,7 @@ void draw_load_failures(const BrannicLauncherCModProvider* mods) {
 
 void draw_mod_packages(LauncherModel& m) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
-    draw_load_failures(mods);
+    draw_problems(mods);
     if (!mods_have_features(mods)) {
         m.mods_tab = true;
     } else {

@@ -12,6 +12,7 @@
 #include "frontend/host_output.h"
 #include "frontend/load_and_movie_skip.h"
 #include "frontend/matches/session_control.h"
+#include "frontend/mod_messages.h"
 #include "frontend/mod_settings.h"
 #include "frontend/texts/text_xlate.h"
 #include "guest/function_overrides.h"
@@ -105,6 +106,7 @@ std::optional<int> begin_session(LaunchState& launch) {
     if (!activate_mods(launch)) {
         return EXIT_FAILURE;
     }
+    tell_mod_problems();
     apply_mod_choices(launch);
     text_xlate_set_language(g_settings.localization.language.c_str());
     return std::nullopt;

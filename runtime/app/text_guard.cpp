@@ -5,12 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "cdrom/disc_image.h"
+#include "cdrom/disc_identity.h"
 #include "core/code/code_coherence.h"
 #include "core/memory/address_map.h"
 #include "guest/dispatch_state.h"
 #include "guest/exe_parser.h"
-#include "support/ascii.h"
 #include "support/bytes.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
@@ -40,20 +39,6 @@ std::string file_name(const std::string& path) {
     return path.substr(path.find_last_of("/\\") + 1);
 }
 
-// The executable that the console boots: "BOOT = cdrom:\SCUS_123.45;1" in SYSTEM.CNF, else PSX.EXE.
-std::string boot_file(PS1::ISOReader& disc) {
-    std::string text(2047, '\0');
-    text.resize(disc.ReadFile("SYSTEM.CNF", text.data(), uint32_t(text.size())));
-    const size_t found = ascii_upper(text).find("CDROM:");
-    if (found == std::string::npos) {
-        return "PSX.EXE";
-    }
-    const size_t begin = std::min(text.find_first_not_of("/\\", found + 6), text.size());
-    const std::string ends("\0\t\n\r ;", 6);
-    const size_t end = std::min(text.find_first_of(ends, begin), text.size());
-    return file_name(text.substr(begin, std::min<size_t>(end - begin, 65)));
-}
-
 // Whether the disc starts another program than `executable`. Their headers tell.
 bool starts_other_program(const std::filesystem::path& disc_path, const Bytes& executable) {
     PS1::ISOReader disc;
@@ -61,8 +46,8 @@ bool starts_other_program(const std::filesystem::path& disc_path, const Bytes& e
         return false;
     }
     Bytes header(Tessarune::EXE_HEADER_BYTES);
-    return disc.ReadFile(boot_file(disc), header.data(), uint32_t(header.size())) ==
-               header.size() &&
+    return disc.ReadFile(TessaruneV4::disc_boot_file(disc), header.data(),
+                         uint32_t(header.size())) == header.size() &&
            !std::equal(header.begin(), header.end(), executable.begin());
 }
 
@@ -83,7 +68,7 @@ uint32_t arm_text_image_guard(const std::filesystem::path& executable, uint32_t 
         std::string name = file_name(executable.string());
         image = read_from_disc(disc, name);
         if (!has_text(image)) {
-            name = boot_file(disc);
+            name = TessaruneV4::disc_boot_file(disc);
             image = read_from_disc(disc, name);
         }
         source = "disc " + name;

@@ -281,6 +281,21 @@ std::string disc_toc_fingerprint(const PS1::ISOReader& disc) {
     return psx_sha256_text(digest);
 }
 
+// "BOOT = cdrom:\SCUS_123.45;1" in SYSTEM.CNF, else PSX.EXE.
+std::string disc_boot_file(PS1::ISOReader& disc) {
+    std::string text(2047, '\0');
+    text.resize(disc.ReadFile("SYSTEM.CNF", text.data(), uint32_t(text.size())));
+    const size_t found = ascii_upper(text).find("CDROM:");
+    if (found == std::string::npos) {
+        return "PSX.EXE";
+    }
+    const size_t begin = std::min(text.find_first_not_of("/\\", found + 6), text.size());
+    const std::string ends("\0\t\n\r ;", 6);
+    const size_t end = std::min(text.find_first_of(ends, begin), text.size());
+    const std::string path = text.substr(begin, std::min<size_t>(end - begin, 65));
+    return path.substr(path.find_last_of("/\\") + 1);
+}
+
 std::string disc_region(PS1::ISOReader& disc) {
     return region_from_serial(read_boot_serial(disc));
 }

@@ -57,6 +57,9 @@ void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& 
 // SHA-256 over the open disc's track layout: the same for every form of one dump.
 std::string disc_toc_fingerprint(const PS1::ISOReader& disc);
 
+// The name of the executable that the console boots, for `ReadFile`.
+std::string disc_boot_file(PS1::ISOReader& disc);
+
 // The region of an open disc, by the boot file that it names.
 std::string disc_region(PS1::ISOReader& disc);
 

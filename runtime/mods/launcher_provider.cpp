@@ -74,7 +74,7 @@ const View& view() {
         }
     }
     std::vector<ModResolution::ImplicitFeature> implicit;
-    manager().effective_selections(&implicit, nullptr, nullptr);
+    manager().effective_selections(&implicit, nullptr);
     for (const ModResolution::ImplicitFeature& entry : implicit) {
         view.implicit.insert(entry.package + "/" + entry.feature);
     }
@@ -138,20 +138,18 @@ std::vector<const ModResource*> resources_of(const char* id, const char* feature
     return resources;
 }
 
-bool concerns(const ModResolution::Diagnostic& diagnostic, std::string_view package,
-              std::string_view feature) {
-    return (diagnostic.package == package && diagnostic.feature == feature) ||
-           (diagnostic.related_package == package && diagnostic.related_feature == feature);
+// A problem of the whole package is one of each of its features.
+bool is_about(const std::string& package, const std::string& feature, std::string_view id,
+              std::string_view feature_id) {
+    return package == id && (feature.empty() || feature == feature_id);
 }
 
-std::vector<const ModResolution::Diagnostic*> diagnostics_of(const char* package,
-                                                             const char* feature) {
-    std::vector<const ModResolution::Diagnostic*> found;
-    if (package && feature) {
-        for (const ModResolution::Diagnostic& entry : runtime_mods().preview_plan.diagnostics) {
-            if (concerns(entry, package, feature)) {
-                found.push_back(&entry);
-            }
+std::vector<const ModProblem*> problems_of(std::string_view package, std::string_view feature) {
+    std::vector<const ModProblem*> found;
+    for (const ModProblem& problem : runtime_mods().preview_plan.problems) {
+        if (is_about(problem.package, problem.feature, package, feature) ||
+            is_about(problem.related_package, problem.related_feature, package, feature)) {
+            found.push_back(&problem);
         }
     }
     return found;
@@ -187,6 +185,12 @@ int fill_option(const ModPackage& package, const ModOption& option,
     out->choice_count = int32_t(option.choices.size());
     out->disabled = !option.disabled_by.empty() && value_of(option.disabled_by) == "true";
     return 1;
+}
+
+void fill_problem(const ModProblem& problem, BrannicLauncherCModDiagnostic* out) {
+    *out = {};
+    out->severity = int32_t(problem.effect);
+    put(out->message, mod_problem_text(problem));
 }
 
 int fill_choice(const ModOption* option, int index, BrannicLauncherCModChoice* out) {
@@ -277,11 +281,12 @@ int remove(void*, const char* id, const char* version) {
                if (!manager().remove_version(id, version, error) || !manager().scan(error)) {
                    return false;
                }
-               // Else the package would be neither listed nor playable. A version that also ships
-               // with the program is there again.
+               // A version that also ships with the program is there again.
                const auto selection = manager().selections.find(id);
+               const auto versions = manager().catalog.find(id);
                if (selection != manager().selections.end() &&
-                   selection->second.version == version && !manager().selected_package(id)) {
+                   selection->second.version == version &&
+                   (versions == manager().catalog.end() || !versions->second.contains(version))) {
                    selection->second.version.clear();
                }
                return true;
@@ -335,12 +340,9 @@ int feature_get(void*, int index, BrannicLauncherCModFeature* out) {
     put(out->group, feature.group);
     out->enabled = manager().feature_enabled(package.id, feature.id);
     out->option_count = int32_t(options_of(package, feature.id).size());
-    for (const ModResolution::Diagnostic& entry : runtime_mods().preview_plan.diagnostics) {
-        if (concerns(entry, package.id, feature.id)) {
-            put(out->diagnostic, entry.message);
-            out->has_diagnostic = 1;
-            break;
-        }
+    if (const auto problems = problems_of(package.id, feature.id); !problems.empty()) {
+        put(out->diagnostic, mod_problem_text(*problems.front()));
+        out->has_diagnostic = 1;
     }
     const RuntimeMods& mods = runtime_mods();
     if (!out->has_diagnostic &&
@@ -394,23 +396,41 @@ int feature_set_quick(void*, const char* id, const char* feature, int show) {
 }
 
 int diagnostic_count(void*, const char* id, const char* feature) {
-    return int(diagnostics_of(id, feature).size());
+    return id && feature ? int(problems_of(id, feature).size()) : 0;
 }
 
 int diagnostic_get(void*, const char* id, const char* feature, int index,
                    BrannicLauncherCModDiagnostic* out) {
-    const auto found = diagnostics_of(id, feature);
-    if (!at(found, index) || !out) {
+    if (!id || !feature || !out) {
         return 0;
     }
-    const ModResolution::Diagnostic& entry = **at(found, index);
-    const bool own = entry.package == id && entry.feature == feature;
-    *out = {};
-    out->severity = 2;
-    put(out->resource, entry.code);
-    put(out->message, entry.message);
-    put(out->package_id, own ? entry.related_package : entry.package);
-    put(out->feature_id, own ? entry.related_feature : entry.feature);
+    const auto found = problems_of(id, feature);
+    if (!at(found, index)) {
+        return 0;
+    }
+    const ModProblem& problem = **at(found, index);
+    const bool own = is_about(problem.package, problem.feature, id, feature);
+    fill_problem(problem, out);
+    put(out->resource, problem.code);
+    put(out->package_id, own ? problem.related_package : problem.package);
+    put(out->feature_id, own ? problem.related_feature : problem.feature);
+    return 1;
+}
+
+// The same list that the log and the game's screen tell.
+int problem_count(void*) {
+    return int(mod_problems().size());
+}
+
+int problem_get(void*, int index, BrannicLauncherCModDiagnostic* out) {
+    const std::vector<ModProblem> problems = mod_problems();
+    const ModProblem* problem = at(problems, index);
+    if (!problem || !out) {
+        return 0;
+    }
+    fill_problem(*problem, out);
+    put(out->package_id, problem->package);
+    put(out->feature_id, problem->feature);
     return 1;
 }
 
@@ -566,8 +586,8 @@ const BrannicLauncherCModProvider* mod_runtime_launcher_provider() {
         .feature_resource_count = feature_resource_count,
         .feature_resource_get = feature_resource_get,
         .feature_resource_set_path = feature_resource_set_path,
-        .load_error_count = nullptr,
-        .load_error_get = nullptr,
+        .load_error_count = problem_count,
+        .load_error_get = problem_get,
         .hide_hidden_features = 0,
         .prepare_capable = 0,
         .prepare = nullptr,

@@ -9,6 +9,7 @@
 #include "core/code/function_trace.h"
 #include "mods/disc_files.h"
 #include "mods/mod_session.h"
+#include "mods/plan_install.h"
 #include "mods/plugin_calls.h"
 #include "netplay/netplay.h"
 #include "support/bytes.h"
@@ -87,6 +88,7 @@ bool guards_hold(const std::vector<size_t>& writes, const SectorView& sector) {
                          "failed; disc overlay disabled)\n",
                          plan.fingerprint.c_str(), sector.lba, at);
             mods().disc_overlay_disabled = true;
+            tell_guard_failed(write);
             return false;
         }
     }

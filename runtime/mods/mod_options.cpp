@@ -102,8 +102,8 @@ bool feature_forced_vsync_off(const std::string& package, const std::string& fea
 
 void resolve_preview() {
     RuntimeMods& mods = runtime_mods();
-    mods.preview_plan =
-        mods.package_manager.resolve(mods.game_id, mods.exe_digest, mods.disc_digest, true);
+    mods.preview_plan = mods.package_manager.resolve_sound_part(mods.game_id, mods.exe_digest,
+                                                                mods.disc_digest, true);
 }
 
 int change_selection(const std::function<bool(std::string* error)>& change) {

@@ -1,5 +1,6 @@
 #include "mods/mod_session.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -105,10 +106,16 @@ void offer_texture_folders() {
     }
 }
 
+bool switches_anything_on(const ModSelection& selection) {
+    return selection.enabled ||
+           std::any_of(selection.features.begin(), selection.features.end(),
+                       [](const auto& feature) { return feature.second.enabled; });
+}
+
 void report_catalog() {
     const ModPackageManager& manager = runtime_mods().package_manager;
-    for (const std::string& warning : manager.scan_warnings) {
-        std::fprintf(stderr, "tessarune: mod manifest ignored: %s\n", warning.c_str());
+    for (const ModProblem& problem : manager.scan_problems) {
+        std::fprintf(stderr, "tessarune: mod manifest ignored: %s\n", problem.detail.c_str());
     }
     for (const std::string& id : manager.dormant_selections()) {
         std::printf(
@@ -133,17 +140,19 @@ bool fail_with_last_error(std::string* error) {
 }
 
 // Makes what media preparers make. The disc's digest may be empty: a plan that names one will not
-// match then.
-bool prepare_resources(const fs::path& disc, std::string* error) {
+// match then. False when the player cancels.
+bool prepare_resources(const fs::path& disc, ModProblems& problems, std::string* error) {
     HostLaunchTimingScope timing(HostLaunchStage::PREPARE_RESOURCES);
     RuntimeMods& mods = runtime_mods();
     const ModPrepareProgress progress =
         active_prepare_progress ? *active_prepare_progress : ModPrepareProgress();
-    if (!mods.package_manager.prepare_resources(mods.game_id, disc, import_cache(),
-                                                &mods.last_error, false, progress)) {
+    if (!mods.package_manager.prepare_resources(mods.game_id, disc, import_cache(), problems, false,
+                                                progress, &mods.last_error)) {
         return fail_with_last_error(error);
     }
-    timing.mark_ok();
+    if (problems.empty()) {
+        timing.mark_ok();
+    }
     return true;
 }
 
@@ -167,10 +176,10 @@ bool mod_runtime_initialize(const fs::path& root, const std::string& game_id, ui
     mods.package_manager.set_root(root);
     mods.game_id = game_id;
     mods.apply_pc = psx_physical(entry);
-    if (!mods.package_manager.scan(&mods.last_error) ||
-        !mods.package_manager.load_state(&mods.last_error)) {
+    if (!mods.package_manager.scan(&mods.last_error)) {
         return fail_with_last_error(error);
     }
+    mods.package_manager.load_state(nullptr);  // what cannot be read is one of the problems
     keep_disc_digests(root / "cache" / "discs.txt");
     report_catalog();
     offer_texture_folders();
@@ -201,9 +210,37 @@ bool preparation_continues(float fraction, const std::string& text, std::string*
            mod_failure(error, "Preparation canceled.");
 }
 
-std::string mod_selection_problem() {
-    const ModResolution& plan = runtime_mods().preview_plan;
-    return plan.ok || plan.errors.empty() ? "" : plan.errors.front();
+std::vector<ModProblem> mod_problems() {
+    const RuntimeMods& mods = runtime_mods();
+    const ModPackageManager& manager = mods.package_manager;
+    ModProblems problems = manager.scan_problems;
+    for (ModProblem& problem : problems) {
+        // Another version may be there in its place.
+        const auto selection = manager.selections.find(problem.package);
+        if (selection != manager.selections.end() && !manager.selected_package(problem.package) &&
+            switches_anything_on(selection->second)) {
+            problem.effect = ModProblem::Effect::LEFT_OUT;
+        }
+    }
+    if (!manager.state_problem.empty()) {
+        problems.push_back({"", "",
+                            "the choice of mods could not be read, so they are as they came",
+                            manager.state_problem, "", "", "", ModProblem::Effect::DEFAULT_USED});
+    }
+    problems.insert(problems.end(), mods.preview_plan.problems.begin(),
+                    mods.preview_plan.problems.end());
+    return problems;
+}
+
+std::string mod_problem_text(const ModProblem& problem) {
+    if (problem.package.empty()) {
+        std::string text = problem.reason;
+        text[0] = ascii_upper(text[0]);
+        return text;
+    }
+    const ModPackageRef package = runtime_mods().package_manager.selected_package(problem.package);
+    return (package ? mod_title(*package, problem.feature) : problem.package) + ": " +
+           problem.reason;
 }
 
 bool mod_runtime_commit(const fs::path& disc, std::string* error, bool persist) {
@@ -226,12 +263,17 @@ bool mod_runtime_commit(const fs::path& disc, std::string* error, bool persist) 
         }
         mods.base_disc_path = disc;
     }
-    if (!prepare_resources(disc, error) ||
-        !install_plan(resolve_selection(), persist, !persist, error)) {
+    ModProblems problems;
+    if (!prepare_resources(disc, problems, error)) {
         return false;
     }
-    timing.mark_ok();
-    return true;
+    const bool committed = persist             ? install_own_selection(std::move(problems), error)
+                           : !problems.empty() ? refuse_plan(problems, error)
+                                               : install_plan(resolve_selection(), true, error);
+    if (committed) {
+        timing.mark_ok();
+    }
+    return committed;
 }
 
 bool mod_runtime_prepare_for_launcher(const fs::path& disc, std::string* error,

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "launcher/launcher_api.h"
+#include "mods/plan.h"
 #include "support/c_linkage.h"
 
 struct PsxLobbyMatchCaps;
@@ -24,8 +25,9 @@ bool mod_runtime_initialize(const std::filesystem::path& root, const std::string
                             uint32_t entry, const std::filesystem::path& executable,
                             std::string* error);
 
-// Commits the selection for the disc; `persist` also writes it down. False: the game must not
-// start.
+// Commits the selection for the disc. `persist`: it is the player's own and kept for the next run;
+// what is at fault then stays out. Else it must be committed whole, for a match. False: the game
+// must not start.
 bool mod_runtime_commit(const std::filesystem::path& disc, std::string* error, bool persist);
 
 // The same for the launcher, which shows how far it got. False from the function cancels. Fraction
@@ -34,8 +36,10 @@ using ModCommitProgress = std::function<bool(float fraction, const std::string& 
 bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::string* error,
                                       ModCommitProgress progress);
 
-// Why the game would not start with the mods that are selected now; empty: it would.
-std::string mod_selection_problem();
+// Everything that is wrong with the mods that are selected now, and with packages that cannot be
+// read. And one of them in a player's words, with the mod's name.
+std::vector<ModProblem> mod_problems();
+std::string mod_problem_text(const ModProblem& problem);
 
 void mod_runtime_set_progress_hook(void (*hook)());  // long reads call it: the program still lives
 

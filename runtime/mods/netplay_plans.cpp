@@ -267,10 +267,9 @@ void commit_netplay_own_features(const fs::path& disc, bool only_host) {
         return;
     }
     measure(disc);
-    std::set<std::string> kept;
-    if (const ModResolution plan = resolve(mods().package_manager); plan.ok) {
-        kept = mod_runtime_netplay_view_features(plan);
-    }
+    std::set<std::string> kept =
+        mod_runtime_netplay_view_features(mods().package_manager.resolve_sound_part(
+            mods().game_id, mods().exe_digest, mods().disc_digest, false));
     if (only_host) {
         std::erase_if(kept, [](const std::string& name) { return !is_host_only(name); });
     }
@@ -289,7 +288,7 @@ void commit_netplay_own_features(const fs::path& disc, bool only_host) {
         }
     }
     std::string error;
-    if (!install_plan(resolve(manager), false, false, &error)) {
+    if (!install_plan(resolve(manager), false, &error)) {
         std::printf("tessarune: netplay own-view mods unavailable (%s)\n", error.c_str());
         mod_runtime_clear_for_netplay(nullptr);
         return;
@@ -637,6 +636,7 @@ void mod_runtime_end_netplay() {
     if (std::optional<ModPackageManager>& own = match_plan().own_selection) {
         mod_runtime_clear_for_netplay(nullptr);
         mods().package_manager = std::move(*own);
+        mods().package_manager.kept_state.clear();  // the match's may have been written since
         own.reset();
         match_plan().fingerprint.clear();
         resolve_preview();

@@ -260,4 +260,7 @@ const ModOption* find_option(const ModPackage& package, std::string_view feature
 const ModResource* find_resource(const ModPackage& package, std::string_view feature,
                                  std::string_view resource);
 
+// What a player knows it by: the package's name, behind the feature's where it has several.
+std::string mod_title(const ModPackage& package, std::string_view feature);
+
 }  // namespace TessaruneV4

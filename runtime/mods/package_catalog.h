@@ -8,9 +8,9 @@
 
 namespace TessaruneV4 {
 
-// Takes out the features of the developer channel with everything that belongs to them. False: no
-// feature is left.
-bool strip_developer_features(ModPackage& package);
+// Takes out features with everything that belongs to them. False: none is left.
+bool strip_features(ModPackage& package, const std::vector<std::string>& features);
+bool strip_developer_features(ModPackage& package);  // those of the developer channel
 
 // Ids, versions and option values that would be cut in the launcher's records, and then name
 // something else when they come back.

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 #include <tuple>
@@ -23,6 +24,8 @@
 #include "mods/selection.h"
 
 namespace TessaruneV4 {
+
+using ModPlanCheck = std::function<void(ModResolution& plan)>;
 
 class ModPackageManager {
   public:
@@ -47,10 +50,13 @@ class ModPackageManager {
         generated_resource_defaults;
 
     std::filesystem::path root;
-    bool developer_mode = false;             // keep features of the developer channel
-    std::vector<std::string> scan_warnings;  // one line for each package that was left out
+    bool developer_mode = false;  // keep features of the developer channel
     std::vector<std::string> excluded_package_ids;
+    ModProblems scan_problems;  // of packages that cannot be read
+
     bool state_loaded = false;  // false: state.toml was not read, and is put aside before saving
+    std::string state_problem;  // why not; what could be read of it counts all the same
+    std::string kept_state;     // what state.toml comes to; only something else is written
 
     // ---- The folder ----
 
@@ -58,7 +64,7 @@ class ModPackageManager {
     void set_root(std::filesystem::path mods_root);
     std::filesystem::path installed_root() const { return root / "installed"; }
 
-    // Reads all manifests again. Bad packages cost a warning, not the scan.
+    // Reads all manifests again. Bad packages are problems, and the scan goes on.
     bool scan(std::string* error);
 
     // Unpacks an archive as a new version of its package; an installed version is never replaced.
@@ -66,7 +72,7 @@ class ModPackageManager {
                          std::string* version, std::string* error);
     bool remove_version(const std::string& package, const std::string& version, std::string* error);
 
-    bool save_state(std::string* error);
+    bool save_state(std::string* error);  // writes only when something has changed
     bool load_state(std::string* error);  // true also without a file
 
     // `package` is complete only on success.
@@ -124,28 +130,38 @@ class ModPackageManager {
                                                      const std::string& feature,
                                                      const std::string& resource) const;
 
-    // Runs the media preparers of all enabled features and binds what they made. `secondary`: the
-    // preparers' second step instead of the first.
+    // Runs the media preparers of all enabled features and binds what they made; each that fails is
+    // a problem. `secondary`: the preparers' second step instead of the first. False: canceled.
     bool prepare_resources(const std::string& game_id, const std::filesystem::path& disc,
-                           const std::filesystem::path& cache_dir, std::string* error,
-                           bool secondary, const ModPrepareProgress& progress);
+                           const std::filesystem::path& cache_dir, ModProblems& problems,
+                           bool secondary, const ModPrepareProgress& progress, std::string* error);
 
     // ---- The plan ----
 
     // The selection with every feature that another package's feature requires. Fills the lists
     // that are given.
     ModSelections effective_selections(std::vector<ModResolution::ImplicitFeature>* implicit,
-                                       std::vector<ModResolution::Diagnostic>* diagnostics,
-                                       std::vector<std::string>* errors) const;
+                                       ModProblems* problems) const;
 
-    // `skip_prepared_media`: for a preview, leave out what a media preparer has yet to make, and
-    // take any disc while `disc_sha256` is empty.
+    // Stored values and versions of active features in whose place the default is used.
+    ModProblems replaced_choices() const;
+
+    // All or nothing, as matches need it: with any problem there is no plan. Packages that are made
+    // for other games take no part. `skip_prepared_media`: for a preview, leave out what a media
+    // preparer has yet to make, and take any disc while `disc_sha256` is empty.
     ModResolution resolve(const std::string& game_id, const std::string& exe_sha256,
                           const std::string& disc_sha256, bool skip_prepared_media) const;
+
+    // For the player's own game: there is always a plan. Whatever is at fault stays out, with
+    // everything that needs it, and the plan's problems say so. `check` holds the plan against more
+    // than the packages tell, and adds to its problems; it may be empty. Features of `known` stay
+    // out from the start.
+    ModResolution resolve_sound_part(const std::string& game_id, const std::string& exe_sha256,
+                                     const std::string& disc_sha256, bool skip_prepared_media,
+                                     const ModPlanCheck& check = {}, ModProblems known = {}) const;
 };
 
-// Whether the package is made for a game. Any other stays out of its plan, whatever the player has
-// switched on. A null digest: which disc it will be is not known yet.
+// Whether the package is made for a game. A null digest: which disc it will be is not known yet.
 bool package_is_for(const ModPackage& package, const std::string& game_id,
                     const std::string& exe_sha256, const std::string* disc_sha256);
 

@@ -95,8 +95,12 @@ void demand(bool holds, const std::string& reason) {
     }
 }
 
+struct Canceled {};
+
 void report(const ModPrepareProgress& progress, const std::string& text) {
-    demand(!progress || progress(-1.0f, text), "Preparation canceled.");
+    if (progress && !progress(-1.0f, text)) {
+        throw Canceled();
+    }
 }
 
 // One feature of one package.
@@ -162,11 +166,28 @@ bool targets_game(const ModPackage& package, const std::string& game_id) {
 }  // namespace
 
 bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::path& disc,
-                                          const fs::path& cache_dir, std::string* error,
-                                          bool secondary, const ModPrepareProgress& progress) {
+                                          const fs::path& cache_dir, ModProblems& problems,
+                                          bool secondary, const ModPrepareProgress& progress,
+                                          std::string* error) {
+    const ModSelections effective = effective_selections(nullptr, nullptr);
+    ModSelections prepared = selections;
+    const auto prepare = [&](const ModPackageRef& package, const ModSelection& selection,
+                             const ModFeature& feature) {
+        const ModMediaPreparer* preparer = mod_media_preparer(package->prepare);
+        demand(preparer, package->name + ": media preparer is not installed");
+        report(progress, "Preparing " + feature.name);
+        const Preparation preparation{*this, *package, selection, feature};
+        ModPrepareContext context{package, feature.id, disc, cache_dir, root.parent_path(),
+                                  {},      progress};
+        preparation.gather_inputs(context);
+        const std::map<std::string, fs::path> outputs =
+            preparation.run(secondary ? preparer->secondary : preparer->primary, context);
+        preparation.check_outputs(outputs);
+        for (const auto& [resource, path] : outputs) {
+            prepared[package->id].features[feature.id].resources[resource] = path;
+        }
+    };
     try {
-        const ModSelections effective = effective_selections(nullptr, nullptr, nullptr);
-        ModSelections prepared = selections;
         for (const auto& [id, versions] : catalog) {
             const ModPackageRef package = selected_package(id);
             if (!package || package->prepare.empty() || !targets_game(*package, game_id)) {
@@ -179,27 +200,19 @@ bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::
                 if (!feature_enabled_under(*package, selection, feature.id)) {
                     continue;
                 }
-                const ModMediaPreparer* preparer = mod_media_preparer(package->prepare);
-                demand(preparer, package->name + ": media preparer is not installed");
-                report(progress, "Preparing " + feature.name);
-                const Preparation preparation{*this, *package, selection, feature};
-                ModPrepareContext context{package, feature.id, disc, cache_dir, root.parent_path(),
-                                          {},      progress};
-                preparation.gather_inputs(context);
-                const std::map<std::string, fs::path> outputs =
-                    preparation.run(secondary ? preparer->secondary : preparer->primary, context);
-                preparation.check_outputs(outputs);
-                for (const auto& [resource, path] : outputs) {
-                    prepared[id].features[feature.id].resources[resource] = path;
+                try {
+                    prepare(package, selection, feature);
+                } catch (const std::exception& fault) {
+                    problems.push_back({id, feature.id, fault.what(), fault.what()});
                 }
             }
         }
         report(progress, "Verifying prepared content");
-        selections = std::move(prepared);
-        return true;
-    } catch (const std::exception& fault) {
-        return mod_failure(error, fault.what());
+    } catch (const Canceled&) {
+        return mod_failure(error, "Preparation canceled.");
     }
+    selections = std::move(prepared);
+    return true;
 }
 
 }  // namespace TessaruneV4

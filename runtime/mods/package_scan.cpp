@@ -39,8 +39,12 @@ void scan_version(ModPackageManager& manager, const fs::path& folder, ModPackage
     if (!fs::exists(manifest, code)) {
         return;
     }
-    const auto warn = [&](const std::string& reason) {
-        manager.scan_warnings.push_back(manifest.string() + ": " + reason);
+    const auto warn = [&](std::string reason) {
+        const std::string place = manifest.string() + ": ";
+        reason.erase(0, reason.starts_with(place) ? place.size() : 0);
+        manager.scan_problems.push_back({name_of(folder.parent_path()), "",
+                                         "version " + name_of(folder) + " can't be read: " + reason,
+                                         place + reason, "", "", "", ModProblem::Effect::NOTICE});
     };
     auto package = std::make_shared<ModPackage>();
     std::string reason;
@@ -138,9 +142,11 @@ void migrate_legacy_root(ModPackageManager& manager) {
         }
     }
     if (failures || listing) {
-        manager.scan_warnings.push_back(legacy.string() + ": could not migrate " +
-                                        std::to_string(failures) + " package version(s) to " +
-                                        installed.string() + "; the old catalog was left in place");
+        const std::string reason = "could not migrate " + std::to_string(failures) +
+                                   " package version(s) to " + installed.string() +
+                                   "; the old catalog was left in place";
+        manager.scan_problems.push_back({"", "", reason, legacy.string() + ": " + reason, "", "",
+                                         "", ModProblem::Effect::NOTICE});
         return;
     }
     fs::remove(legacy, ignored);
@@ -148,16 +154,10 @@ void migrate_legacy_root(ModPackageManager& manager) {
 
 }  // namespace
 
-bool strip_developer_features(ModPackage& package) {
-    std::vector<std::string> hidden;
-    for (const ModFeature& feature : package.features) {
-        if (feature.channel == ModChannel::DEVELOPER) {
-            hidden.push_back(feature.id);
-        }
-    }
-    if (!hidden.empty()) {
+bool strip_features(ModPackage& package, const std::vector<std::string>& features) {
+    if (!features.empty()) {
         const auto belongs = [&](const std::string& feature) {
-            return std::find(hidden.begin(), hidden.end(), feature) != hidden.end();
+            return std::find(features.begin(), features.end(), feature) != features.end();
         };
         const auto owned = [&](const auto& entry) { return belongs(entry.feature); };
         std::erase_if(package.features, [&](const ModFeature& f) { return belongs(f.id); });
@@ -170,6 +170,16 @@ bool strip_developer_features(ModPackage& package) {
         std::erase_if(package.resources, owned);
     }
     return !package.features.empty();
+}
+
+bool strip_developer_features(ModPackage& package) {
+    std::vector<std::string> hidden;
+    for (const ModFeature& feature : package.features) {
+        if (feature.channel == ModChannel::DEVELOPER) {
+            hidden.push_back(feature.id);
+        }
+    }
+    return strip_features(package, hidden);
 }
 
 std::vector<std::string> texts_too_long_for_launcher(const ModPackage& package) {
@@ -204,11 +214,13 @@ void ModPackageManager::set_root(fs::path mods_root) {
     sources.clear();
     generated_resource_defaults.clear();
     state_loaded = false;
+    state_problem.clear();
+    kept_state.clear();
 }
 
 bool ModPackageManager::scan(std::string* error) {
     catalog.clear();
-    scan_warnings.clear();
+    scan_problems.clear();
     migrate_legacy_root(*this);
     return scan_root(*this, root / "bundled", ModPackageOrigin::BUNDLED, error) &&
            scan_root(*this, installed_root(), ModPackageOrigin::INSTALLED, error);
@@ -229,7 +241,7 @@ std::string user_of(const ModPackageManager& manager, const std::string& id,
                     const std::string& version) {
     constexpr const char* REQUIRED = "cannot remove a version required by ";
     std::vector<ModResolution::ImplicitFeature> implicit;
-    const ModSelections selections = manager.effective_selections(&implicit, nullptr, nullptr);
+    const ModSelections selections = manager.effective_selections(&implicit, nullptr);
     const auto active = [&](const std::string& package) -> ModPackageRef {
         const auto versions = manager.catalog.find(package);
         const auto stored = selections.find(package);

@@ -40,7 +40,7 @@ bool ModPackageManager::feature_implicitly_enabled(const std::string& package,
         return false;
     }
     std::vector<ModResolution::ImplicitFeature> implicit;
-    effective_selections(&implicit, nullptr, nullptr);
+    effective_selections(&implicit, nullptr);
     for (const ModResolution::ImplicitFeature& entry : implicit) {
         if (entry.package == package && entry.feature == feature) {
             return true;
@@ -245,29 +245,34 @@ bool ModPackageManager::set_quick_visible(const std::string& package, const std:
 
 namespace {
 
-// Why the requirement cannot be met; empty when it is, and `switched_on` then tells whether that
-// took a change of the selections.
-std::string meet_requirement(const ModPackageManager::Catalog& catalog, ModSelections& selections,
-                             const ModFeatureRequirement& requirement, bool& switched_on) {
+struct Refusal {
+    std::string detail;  // empty: the requirement is met
+    std::string reason;  // for the player
+};
+
+// Why the requirement cannot be met. When it is, `switched_on` tells whether that took a change of
+// the selections.
+Refusal meet_requirement(const ModPackageManager::Catalog& catalog, ModSelections& selections,
+                         const ModFeatureRequirement& requirement, bool& switched_on) {
     const std::string& id = requirement.package;
     const auto versions = catalog.find(id);
     if (versions == catalog.end() || versions->second.empty()) {
-        return "package " + id + " is not in this build's mod catalog";
+        return {"package " + id + " is not in this build's mod catalog",
+                "needs the mod " + id + ", which isn't there"};
     }
     const auto stored = selections.find(id);
     ModSelection selection = stored == selections.end() ? ModSelection() : stored->second;
     const ModPackageRef package = find_selected(versions->second, selection);
-    if (!package) {
-        return "the selected version of " + id + " is not installed";
-    }
     const std::string name = id + " " + package->version;
+    const std::string other_version = "needs another version of " + mod_title(*package, "");
     if (!version_satisfies(package->version, requirement.version)) {
-        return name + " does not satisfy " + requirement.version;
+        return {name + " does not satisfy " + requirement.version,
+                other_version + ": " + requirement.version};
     }
     const std::string& wanted = requirement.requires_feature;
     const ModFeature* feature = find_feature(*package, wanted);
     if (!feature || feature->legacy) {
-        return name + " has no feature " + wanted;
+        return {name + " has no feature " + wanted, other_version};
     }
     if (feature_enabled_under(*package, selection, wanted)) {
         return {};
@@ -276,7 +281,7 @@ std::string meet_requirement(const ModPackageManager::Catalog& catalog, ModSelec
     selection.features[wanted].enabled_set = true;
     std::string reason;
     if (!apply_feature_requirements(*package, selection, wanted, &reason)) {
-        return reason;
+        return {reason, reason};
     }
     selections[id] = std::move(selection);
     switched_on = true;
@@ -286,8 +291,7 @@ std::string meet_requirement(const ModPackageManager::Catalog& catalog, ModSelec
 }  // namespace
 
 ModSelections ModPackageManager::effective_selections(
-    std::vector<ModResolution::ImplicitFeature>* implicit,
-    std::vector<ModResolution::Diagnostic>* diagnostics, std::vector<std::string>* errors) const {
+    std::vector<ModResolution::ImplicitFeature>* implicit, ModProblems* problems) const {
     ModSelections effective = selections;
     std::set<const ModFeatureRequirement*> handled;
     // A feature that is switched on may have requirements of its own, of packages already seen.
@@ -310,7 +314,7 @@ ModSelections ModPackageManager::effective_selections(
                 }
                 const std::string& needed = requirement.requires_feature;
                 bool switched_on = false;
-                const std::string reason =
+                const Refusal refusal =
                     meet_requirement(catalog, effective, requirement, switched_on);
                 if (switched_on) {
                     changed = true;
@@ -318,23 +322,63 @@ ModSelections ModPackageManager::effective_selections(
                         implicit->push_back({requirement.package, needed, id, feature});
                     }
                 }
-                if (reason.empty()) {
-                    continue;
-                }
-                const std::string other = requirement.package + "/" + needed;
-                const std::string message =
-                    id + "/" + feature + " requires " + other + ", but " + reason;
-                if (errors) {
-                    errors->push_back(message);
-                }
-                if (diagnostics) {
-                    diagnostics->push_back({message, "requirement:" + other, id, feature,
-                                            requirement.package, needed});
+                if (problems && !refusal.detail.empty()) {
+                    const std::string other = requirement.package + "/" + needed;
+                    problems->push_back(
+                        {id, feature, refusal.reason,
+                         id + "/" + feature + " requires " + other + ", but " + refusal.detail,
+                         "requirement:" + other, requirement.package, needed});
                 }
             }
         }
     }
     return effective;
+}
+
+// ---- Choices that can't be kept -----------------------------------------------------------------
+
+ModProblems ModPackageManager::replaced_choices() const {
+    ModProblems problems;
+    const auto report = [&](const ModPackage& package, const std::string& feature,
+                            const std::string& reason) {
+        problems.push_back({package.id, feature, reason, package.id + "/" + feature + ": " + reason,
+                            "", "", "", ModProblem::Effect::DEFAULT_USED});
+    };
+    for (const auto& [id, selection] : selections) {
+        const ModPackageRef package = selected_package(id);
+        if (!package) {
+            continue;
+        }
+        bool any = false;
+        for (const ModFeature& feature : package->features) {
+            if (!feature_enabled_under(*package, selection, feature.id)) {
+                continue;
+            }
+            any = true;
+            const auto stored = selection.features.find(feature.id);
+            const std::map<std::string, std::string>* values = feature.legacy ? &selection.values
+                                                               : stored != selection.features.end()
+                                                                   ? &stored->second.values
+                                                                   : nullptr;
+            for (const ModOption& option : package->options) {
+                const auto value = values && option.feature == feature.id
+                                       ? values->find(option.id)
+                                       : std::map<std::string, std::string>::const_iterator();
+                if (values && option.feature == feature.id && value != values->end() &&
+                    !valid_option_value(option, value->second)) {
+                    report(*package, feature.id,
+                           option.label + " can't be " + value->second + " any more, so it is " +
+                               option.default_value);
+                }
+            }
+        }
+        if (any && !selection.version.empty() && package->version != selection.version) {
+            report(*package, "",
+                   "version " + selection.version + " can't be read any more, so it is " +
+                       package->version);
+        }
+    }
+    return problems;
 }
 
 }  // namespace TessaruneV4

@@ -4,7 +4,6 @@
 #include "mods/manifest_reader.h"
 #include "mods/manifest_values.h"
 #include "mods/package_manager.h"
-#include "support/file_reader.h"
 #include "support/replace_file.h"
 #include "support/toml_keys.h"
 
@@ -38,12 +37,6 @@ void write_table(std::ostream& out, const char* header,
     for (const auto& [key, value] : values) {
         out << toml_quoted(key) << " = " << text_of(value) << "\n";
     }
-}
-
-bool says(const std::filesystem::path& path, const std::string& text) {
-    const FileReader file(path);
-    std::string content(size_t(file.size()), '\0');
-    return file.is_open() && file.read_at(0, content.data(), content.size()) && content == text;
 }
 
 std::string write_state(const ModPackageManager& manager) {
@@ -100,57 +93,73 @@ std::map<std::string, std::filesystem::path> read_paths(const TomlTable& table, 
     return paths;
 }
 
-void read_state(const TomlTable& state, ModPackageManager& manager) {
+void read_package(const TomlTable& entry, ModPackageManager& manager) {
+    const std::string id = entry.required_text("id");
+    demand(valid_mod_id(id), "invalid state package id");
+    ModSelection selection;
+    selection.enabled = entry.is_true("enabled");
+    selection.version = lenient_text(entry, "version");
+    selection.values = read_values(entry, "state option values must be scalar");
+    manager.selections[id] = selection;
+}
+
+void read_feature(const TomlTable& entry, ModPackageManager& manager) {
+    const std::string package = entry.required_text("package_id");
+    const std::string id = entry.required_text("id");
+    demand(valid_mod_id(package) && valid_mod_id(id), "invalid state feature identity");
+    ModFeatureSelection feature;
+    demand(entry.is_boolean("enabled"), "state feature 'enabled' must be true or false");
+    feature.enabled = entry.is_true("enabled");
+    feature.enabled_set = true;
+    feature.values = read_values(entry, "state feature option values must be scalar");
+    feature.resources = read_paths(entry.table("resources"), "invalid state feature resource id",
+                                   "state feature resource paths must be strings");
+    manager.selections[package].features[id] = feature;
+}
+
+// One bad entry costs no other. Returns what was wrong with the first one.
+std::string read_state(const TomlTable& state, ModPackageManager& manager) {
     const int64_t format = state.required_integer("format_version");
     demand(format == 1 || format == STATE_FORMAT, "unsupported state format_version");
+    std::string problem;
+    const auto attempt = [&](const auto& read) {
+        try {
+            read();
+        } catch (const std::exception& fault) {
+            problem = problem.empty() ? fault.what() : problem;
+        }
+    };
     const TomlTable quick = state.table("quick_mods");
     for (const std::string& key : quick.keys()) {
         if (quick.is_boolean(key.c_str())) {
             manager.quick_mods[key] = quick.is_true(key.c_str());
         }
     }
-    constexpr const char* BAD_SOURCE = "invalid shared source binding";
-    manager.sources = read_paths(state.table("sources"), BAD_SOURCE, BAD_SOURCE);
-
+    attempt([&] {
+        constexpr const char* BAD_SOURCE = "invalid shared source binding";
+        manager.sources = read_paths(state.table("sources"), BAD_SOURCE, BAD_SOURCE);
+    });
     for (const TomlTable& entry : state.tables("package")) {
-        const std::string id = entry.required_text("id");
-        demand(valid_mod_id(id), "invalid state package id");
-        ModSelection selection;
-        selection.enabled = entry.is_true("enabled");
-        selection.version = lenient_text(entry, "version");
-        selection.values = read_values(entry, "state option values must be scalar");
-        manager.selections[id] = selection;
+        attempt([&] { read_package(entry, manager); });
     }
-    if (format < 2) {
-        return;
+    if (format == STATE_FORMAT) {
+        for (const TomlTable& entry : state.tables("feature")) {
+            attempt([&] { read_feature(entry, manager); });
+        }
     }
-    for (const TomlTable& entry : state.tables("feature")) {
-        const std::string package = entry.required_text("package_id");
-        const std::string id = entry.required_text("id");
-        demand(valid_mod_id(package) && valid_mod_id(id), "invalid state feature identity");
-        ModFeatureSelection feature;
-        demand(entry.is_boolean("enabled"), "state feature 'enabled' must be true or false");
-        feature.enabled = entry.is_true("enabled");
-        feature.enabled_set = true;
-        feature.values = read_values(entry, "state feature option values must be scalar");
-        feature.resources =
-            read_paths(entry.table("resources"), "invalid state feature resource id",
-                       "state feature resource paths must be strings");
-        manager.selections[package].features[id] = feature;
-    }
+    return problem;
 }
 
 }  // namespace
 
 bool ModPackageManager::save_state(std::string* error) {
-    std::error_code code;
-    const std::filesystem::path file = root / "state.toml";
-    const std::string text = write_state(*this);
+    std::string state = write_state(*this);
     // A full disk is no reason not to play with the mods of last time, or without any.
-    const bool empty = selections.empty() && quick_mods.empty() && sources.empty();
-    if (state_loaded && (std::filesystem::exists(file, code) ? says(file, text) : empty)) {
+    if (state == kept_state) {
         return true;
     }
+    std::error_code code;
+    const std::filesystem::path file = root / "state.toml";
     std::filesystem::create_directories(root, code);
     if (code) {
         return mod_failure(error, "cannot create mods directory: " + code.message());
@@ -163,10 +172,12 @@ bool ModPackageManager::save_state(std::string* error) {
         }
     }
     std::string reason;
-    if (!replace_file(file, text, &reason)) {
+    if (!replace_file(file, state, &reason)) {
         return mod_failure(error, "cannot publish state: " + reason);
     }
+    kept_state = std::move(state);
     state_loaded = true;
+    state_problem.clear();
     return true;
 }
 
@@ -174,21 +185,24 @@ bool ModPackageManager::load_state(std::string* error) {
     selections.clear();
     quick_mods.clear();
     sources.clear();
+    state_problem.clear();
     const std::filesystem::path file = root / "state.toml";
     std::error_code code;
-    state_loaded = !std::filesystem::exists(file, code) && !code;
-    if (state_loaded) {
-        return true;
+    if (std::filesystem::exists(file, code) || code) {
+        try {
+            demand(!code, code.message().c_str());
+            const TomlFile state(file, "state.toml");
+            state_problem = read_state(state.root(), *this);
+        } catch (const std::exception& fault) {
+            state_problem = fault.what();
+        }
     }
-    try {
-        demand(!code, code.message().c_str());
-        const TomlFile state(file, "state.toml");
-        read_state(state.root(), *this);
-        state_loaded = true;
-        return true;
-    } catch (const std::exception& fault) {
-        return mod_failure(error, file.string() + ": " + fault.what());
+    kept_state = write_state(*this);
+    state_loaded = state_problem.empty();
+    if (!state_loaded) {
+        state_problem = file.string() + ": " + state_problem;
     }
+    return state_loaded || mod_failure(error, state_problem);
 }
 
 }  // namespace TessaruneV4

@@ -14,6 +14,27 @@
 
 namespace TessaruneV4 {
 
+// Why the player doesn't get what was chosen. The launcher, the log and the message on the screen
+// all tell these.
+struct ModProblem {
+    enum class Effect {
+        NOTICE,        // nothing that is switched on suffers
+        DEFAULT_USED,  // in place of a stored value
+        LEFT_OUT       // the feature is off in this plan
+    };
+    std::string package;
+    std::string feature;  // empty: all of the package
+    std::string reason;   // in a player's words, to stand behind the name of the mod
+    std::string detail;   // with every id, for the log and for matches
+    // What the sides disagree about: "requirement:PACKAGE/FEATURE", "plugin:ID", or a byte such as
+    // "disc_user:0x9c40-0x9c41".
+    std::string code = {};
+    std::string related_package = {};
+    std::string related_feature = {};
+    Effect effect = Effect::LEFT_OUT;
+};
+using ModProblems = std::vector<ModProblem>;
+
 struct ModResolution {
     // A guarded write. Dense: `replacement` is as long as `expected`. Sparse: only `fields` are
     // written, in order of their offsets; the other bytes of `expected` are just looked at.
@@ -71,17 +92,6 @@ struct ModResolution {
         SharedBytes bytes;  // only of verified media
     };
 
-    // `code` is what the sides disagree about: "requirement:PACKAGE/FEATURE", "plugin:ID", or a
-    // byte such as "disc_user:0x9c40-0x9c41".
-    struct Diagnostic {
-        std::string message;
-        std::string code;
-        std::string package;
-        std::string feature;
-        std::string related_package;
-        std::string related_feature;
-    };
-
     // On only because another package's feature needs it.
     struct ImplicitFeature {
         std::string package;
@@ -90,7 +100,7 @@ struct ModResolution {
         std::string required_by_feature;
     };
 
-    bool ok = false;                      // false: nothing but the last four lists is filled
+    bool ok = false;                      // false: nothing but the last two lists is filled
     std::string fingerprint;              // 64 hexadecimal digits: equal plans for equal discs
     std::vector<ModPackageRef> packages;  // each after those that it depends on
     std::vector<Write> writes;            // in the order in which they are applied, like the next
@@ -99,9 +109,8 @@ struct ModResolution {
     std::vector<Plugin> plugins;             // each id once
     std::vector<Resource> resources;
     ModSelections selections;  // with everything that packages require of each other
-    std::vector<Diagnostic> diagnostics;
     std::vector<ImplicitFeature> implicit_features;
-    std::vector<std::string> errors;
+    ModProblems problems;
 };
 
 }  // namespace TessaruneV4

@@ -8,6 +8,7 @@
 #include "core/code/function_trace.h"
 #include "core/code/mod_code_sites.h"
 #include "core/memory/memory_bus.h"
+#include "frontend/hooks.h"
 #include "mods/manifest_values.h"
 #include "mods/mod_hooks.h"
 #include "mods/mod_session.h"
@@ -53,17 +54,22 @@ void apply_main_write(const Write& write) {
     });
 }
 
+struct OtherCode {
+    const Write* write = nullptr;  // that did not find what it expects; null: none
+    uint32_t address = 0;
+};
+
 // The first guest address at which memory holds neither what a write expects nor, with `patched`,
-// what the plan itself writes there; 0 when there is none.
-uint32_t find_other_code(const std::map<uint32_t, uint8_t>& patched) {
-    uint32_t found = 0;
+// what the plan itself writes there.
+OtherCode find_other_code(const std::map<uint32_t, uint8_t>& patched) {
+    OtherCode found;
     for_main_writes([&](const Write& write) {
-        for (size_t i = 0; i < write.expected.size() && !found; ++i) {
+        for (size_t i = 0; i < write.expected.size() && !found.write; ++i) {
             const uint32_t address = uint32_t(write.address + i);
             const uint8_t byte = uint8_t(psx_read_byte(address));
             const auto own = patched.find(address);
             if (byte != write.expected[i] && (own == patched.end() || own->second != byte)) {
-                found = address;
+                found = {&write, address};
             }
         }
     });
@@ -87,11 +93,12 @@ bool reapply_after_load() {
     RuntimeMods& mods = runtime_mods();
     const char* plan = mods.committed_plan.fingerprint.c_str();
     if (!mods.main_writes_applied) {
-        if (const uint32_t at = find_other_code(bytes_of_plan())) {
+        if (const OtherCode other = find_other_code(bytes_of_plan()); other.write) {
             std::fprintf(stderr,
                          "tessarune: mod plan %s rejected after savestate restore at 0x%08X "
                          "(expected-byte guard failed)\n",
-                         plan, at);
+                         plan, other.address);
+            tell_guard_failed(*other.write);
             return false;
         }
     }
@@ -167,6 +174,18 @@ bool mod_runtime_savestate_scope(std::string* scope, std::string* error) {
     return true;
 }
 
+void tell_guard_failed(const ModResolution::Write& write) {
+    const bool code = write.target == ModPatchTarget::MAIN_EXE;
+    const ModProblem problem = {
+        write.package, write.feature,
+        code ? "expects other code; no mod changes it now"
+             : "expects another disc; no mod changes it now",
+        write.package + "/" + write.feature + ": expected-byte guard failed in the running game"};
+    std::fprintf(stderr, "tessarune: %s\n", problem.detail.c_str());
+    host_osd_push(mod_problem_text(problem).c_str(), 10000);
+    runtime_mods().preview_plan.problems.push_back(problem);
+}
+
 }  // namespace TessaruneV4
 
 using namespace TessaruneV4;
@@ -178,11 +197,12 @@ void mod_runtime_on_dispatch(uint32_t pc) {
     }
     g_psx_mod_dispatch_hooks = 0;
     const ModResolution& plan = mods.committed_plan;
-    if (const uint32_t at = find_other_code({})) {
+    if (const OtherCode other = find_other_code({}); other.write) {
         std::fprintf(stderr,
                      "tessarune: mod plan %s rejected at 0x%08X (expected-byte guard failed; "
                      "booting unmodified)\n",
-                     plan.fingerprint.c_str(), at);
+                     plan.fingerprint.c_str(), other.address);
+        tell_guard_failed(*other.write);
         mods.main_writes_rejected = true;
         return;
     }

@@ -1,6 +1,5 @@
-// The steps in which a selection becomes a plan. Each appends to the plan, and to its errors where
-// something is wrong; none gives up at the first fault, so that the player sees them all. For the
-// files of this folder only.
+// The steps in which a selection becomes a plan. Each appends to the plan, and to its problems
+// where something is wrong; none gives up at the first fault. For the files of this folder only.
 #pragma once
 
 #include <map>

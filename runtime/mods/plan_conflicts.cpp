@@ -26,14 +26,23 @@ std::string byte_resource(ModPatchTarget target, uint64_t address) {
            hex(address + 1);
 }
 
+std::string title_in(const ModResolution& plan, const std::string& package,
+                     const std::string& feature) {
+    const auto found =
+        std::find_if(plan.packages.begin(), plan.packages.end(),
+                     [&](const ModPackageRef& entry) { return entry->id == package; });
+    return found == plan.packages.end() ? package : mod_title(**found, feature);
+}
+
 template <typename Entry, typename Other>
 void report(ModResolution& plan, const Entry& entry, const char* verb, const std::string& code,
             const Other& other) {
-    const std::string message = entry.package + "/" + entry.feature + verb + code + " with " +
-                                other.package + "/" + other.feature;
-    plan.errors.push_back(message);
-    plan.diagnostics.push_back(
-        {message, code, entry.package, entry.feature, other.package, other.feature});
+    plan.problems.push_back(
+        {entry.package, entry.feature,
+         "changes the same part of the game as " + title_in(plan, other.package, other.feature),
+         entry.package + "/" + entry.feature + verb + code + " with " + other.package + "/" +
+             other.feature,
+         code, other.package, other.feature});
 }
 
 // ---- Bytes and who wants them -------------------------------------------------------------------
@@ -125,7 +134,11 @@ void check_derived_discs(ModResolution& plan) {
     for (const ModResolution::DerivedDisc& disc : plan.derived_discs) {
         packages += (packages.empty() ? "" : ", ") + disc.package;
     }
-    plan.errors.push_back("more than one derived-disc provider is active: " + packages);
+    const std::string &first = plan.derived_discs[0].package,
+                      &second = plan.derived_discs[1].package;
+    plan.problems.push_back(
+        {second, "", "brings a whole disc, as does " + title_in(plan, first, ""),
+         "more than one derived-disc provider is active: " + packages, "", first});
 }
 
 void check_plugins(ModResolution& plan) {
@@ -172,8 +185,9 @@ bool is_same(const Write& a, const Write& b) {
 bool accept_write(ModResolution& plan, const Write& write, const std::vector<Write>& accepted,
                   const Neighbours& neighbours) {
     if (!is_valid(write)) {
-        plan.errors.push_back(write.package + "/" + write.feature +
-                              ": resolver emitted invalid write");
+        plan.problems.push_back(
+            {write.package, write.feature, "is not made as it should be",
+             write.package + "/" + write.feature + ": resolver emitted invalid write"});
         return false;
     }
     const std::vector<Piece> guard = guarded_pieces(write), owned = owned_pieces(write);

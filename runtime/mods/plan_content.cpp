@@ -13,8 +13,10 @@ namespace TessaruneV4 {
 
 namespace {
 
-std::string place_of(const ModPackage& package, const std::string& feature) {
-    return package.id + "/" + feature + ": ";
+void report(ModResolution& plan, const ModPackage& package, const std::string& feature,
+            const std::string& reason, const std::string& detail) {
+    plan.problems.push_back(
+        {package.id, feature, reason, package.id + "/" + feature + ": " + detail});
 }
 
 template <typename Entry>
@@ -89,7 +91,8 @@ void build_overlays(const PlanContext& context, const ModPackage& package, ModRe
             reason = "overlay payload changed after installation";
         }
         if (!reason.empty()) {
-            plan.errors.push_back(place_of(package, overlay->feature) + reason);
+            report(plan, package, overlay->feature, "one of its files is missing or damaged",
+                   reason);
             continue;
         }
         plan.overlays.push_back({overlay->target, uint64_t(overlay->offset), payload.bytes,
@@ -109,8 +112,8 @@ void build_plugins(const PlanContext& context, const ModPackage& package, ModRes
     sort_by_order(plugins);
     for (const ModPlugin* plugin : plugins) {
         if (!mod_plugin_registered(plugin->id)) {
-            plan.errors.push_back(place_of(package, plugin->feature) +
-                                  "trusted plugin is unavailable: " + plugin->id);
+            report(plan, package, plugin->feature, "needs a newer version of this program",
+                   "trusted plugin is unavailable: " + plugin->id);
             continue;
         }
         plan.plugins.push_back({plugin->id, package.id, plugin->feature, plugin->local_view,
@@ -127,7 +130,6 @@ void build_resources(const PlanContext& context, const ModPackage& package, ModR
         if (declared.input_only || !entry_applies(package, selection, declared)) {
             continue;
         }
-        const std::string place = place_of(package, declared.feature);
         ModResolution::Resource resource{
             package.id,
             declared.feature,
@@ -140,7 +142,8 @@ void build_resources(const PlanContext& context, const ModPackage& package, ModR
             {}};
         if (resource.path.empty()) {
             if (declared.required) {
-                plan.errors.push_back(place + "required resource not selected: " + declared.id);
+                report(plan, package, declared.feature, "choose its file first: " + declared.label,
+                       "required resource not selected: " + declared.id);
             }
             continue;
         }
@@ -148,7 +151,8 @@ void build_resources(const PlanContext& context, const ModPackage& package, ModR
             std::string reason;
             resource.bytes = load_media(context, package, declared, reason);
             if (!resource.bytes) {
-                plan.errors.push_back(place + declared.id + ": " + reason);
+                report(plan, package, declared.feature, declared.label + ": " + reason,
+                       declared.id + ": " + reason);
                 continue;
             }
         }

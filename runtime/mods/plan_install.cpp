@@ -9,18 +9,16 @@
 #include <fstream>
 #include <optional>
 
-#include "cdrom/disc_image.h"
 #include "debug/launch_timing.h"
 #include "mods/disc_files.h"
 #include "mods/manifest_values.h"
 #include "mods/mod_hooks.h"
 #include "mods/payloads.h"
+#include "mods/plan_checks.h"
 #include "mods/plugin_calls.h"
-#include "mods/texture_install.h"
 #include "support/ascii.h"
 #include "support/checksums.h"
 #include "support/child_process.h"
-#include "support/file_reader.h"
 #include "support/replace_file.h"
 
 namespace fs = std::filesystem;
@@ -32,170 +30,6 @@ namespace fs = std::filesystem;
 namespace TessaruneV4 {
 
 namespace {
-
-constexpr uint32_t RAW_BYTES = 2352, USER_BYTES = 2048, USER_DATA_IN_RAW = 24;
-
-bool refuse(std::string* error, const std::string& reason) {
-    runtime_mods().last_error = reason;
-    return mod_failure(error, reason);
-}
-
-// ---- The player's disc --------------------------------------------------------------------------
-
-// The file that a CUE sheet names first; any other image itself. Empty with a reason.
-fs::path raw_image_path(std::string& reason) {
-    const fs::path& disc = runtime_mods().base_disc_path;
-    if (!equal_ignoring_case(disc.extension().string(), ".cue")) {
-        return disc;
-    }
-    std::ifstream sheet(disc);
-    if (!sheet) {
-        reason = "cannot open disc CUE: " + disc.string();
-        return {};
-    }
-    const auto skip_blanks = [](std::string_view& text) {
-        text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-    };
-    for (std::string line; std::getline(sheet, line);) {
-        std::string_view rest = line;
-        skip_blanks(rest);
-        if (rest.size() < 4 || !equal_ignoring_case(rest.substr(0, 4), "FILE")) {
-            continue;
-        }
-        rest.remove_prefix(4);
-        skip_blanks(rest);
-        const bool quoted = rest.starts_with('"');
-        rest.remove_prefix(quoted);
-        const size_t end = rest.find_first_of(quoted ? "\"" : " \t\r");
-        if (rest.empty() || (quoted && end == std::string_view::npos)) {
-            continue;
-        }
-        return (disc.parent_path() / rest.substr(0, end)).lexically_normal();
-    }
-    reason = "disc CUE has no source file: " + disc.string();
-    return {};
-}
-
-// Hashes what an overlay is about to cover; false with the reason.
-class StockRange {
-  public:
-    StockRange(const ModResolution::Overlay& overlay)
-        : raw_(overlay.target == ModPatchTarget::DISC_RAW),
-          sector_bytes_(raw_ ? RAW_BYTES : USER_BYTES),
-          begin_(overlay.offset),
-          end_(overlay.offset + overlay.data.size()) {
-        psx_sha256_init(&sha_);
-    }
-
-    std::string digest() {
-        uint8_t bytes[PSX_SHA256_BYTES];
-        psx_sha256_final(&sha_, bytes);
-        return psx_sha256_text(bytes);
-    }
-
-    bool hash(std::string& reason) {
-        const fs::path& disc = runtime_mods().base_disc_path;
-        return equal_ignoring_case(disc.extension().string(), ".chd") ? hash_chd(disc, reason)
-                                                                      : hash_file(disc, reason);
-    }
-
-  private:
-    bool hash_chd(const fs::path& path, std::string& reason) {
-        PS1::ISOReader disc;
-        if (!disc.Open(path)) {
-            reason = "cannot open stock CHD range: " + path.string();
-            return false;
-        }
-        return for_pieces([&](uint64_t position, uint32_t length) {
-            const uint64_t lba = position / sector_bytes_;
-            if (lba >= disc.GetSectorCount()) {
-                reason = "overlay expected range exceeds stock CHD";
-                return false;
-            }
-            uint8_t sector[RAW_BYTES];
-            if (!(raw_ ? disc.ReadRawSector(uint32_t(lba), sector)
-                       : disc.ReadSector(uint32_t(lba), sector))) {
-                reason = "cannot decode stock CHD overlay range";
-                return false;
-            }
-            psx_sha256_update(&sha_, sector + position % sector_bytes_, length);
-            return true;
-        });
-    }
-
-    bool hash_file(const fs::path& disc, std::string& reason) {
-        const fs::path path = raw_image_path(reason);
-        if (path.empty()) {
-            return false;
-        }
-        const FileReader file(path);
-        if (!file.is_open()) {
-            reason = "cannot open stock image range: " + path.string();
-            return false;
-        }
-        bool stores_raw = raw_;
-        if (!raw_ && !PS1::ISOReader::FirstFileIsRaw(disc, &stores_raw)) {
-            reason = "cannot determine stock image sector geometry: " + disc.string();
-            return false;
-        }
-        return for_pieces([&](uint64_t position, uint32_t length) {
-            const uint64_t offset =
-                !raw_ && stores_raw
-                    ? position / USER_BYTES * RAW_BYTES + USER_DATA_IN_RAW + position % USER_BYTES
-                    : position;
-            if (offset + length > file.size()) {
-                reason = "overlay expected range exceeds stock image";
-                return false;
-            }
-            uint8_t bytes[RAW_BYTES];
-            if (!file.read_at(offset, bytes, length)) {
-                reason = "cannot read stock image overlay range";
-                return false;
-            }
-            psx_sha256_update(&sha_, bytes, length);
-            return true;
-        });
-    }
-
-    // The range in pieces that lie in one sector each.
-    template <typename Piece>
-    bool for_pieces(Piece piece) {
-        for (uint64_t position = begin_; position < end_;) {
-            const uint64_t next =
-                std::min(end_, (position / sector_bytes_ + 1) * uint64_t(sector_bytes_));
-            if (!piece(position, uint32_t(next - position))) {
-                return false;
-            }
-            position = next;
-        }
-        return true;
-    }
-
-    const bool raw_;
-    const uint32_t sector_bytes_;
-    const uint64_t begin_, end_;
-    PsxSha256 sha_;
-};
-
-bool overlays_fit_disc(const ModResolution& plan, std::string* error) {
-    HostLaunchTimingScope timing(HostLaunchStage::OVERLAY_VERIFY);
-    for (const ModResolution::Overlay& overlay : plan.overlays) {
-        if (overlay.expected_sha256.empty()) {
-            continue;
-        }
-        StockRange range(overlay);
-        std::string reason;
-        if (!range.hash(reason)) {
-            return refuse(error, reason);
-        }
-        if (range.digest() != overlay.expected_sha256) {
-            return refuse(error, overlay.package + "/" + overlay.feature +
-                                     ": stock overlay range checksum failed");
-        }
-    }
-    timing.mark_ok();
-    return true;
-}
 
 // ---- Derived discs ------------------------------------------------------------------------------
 
@@ -300,69 +134,79 @@ bool build_derived_disc(const ModResolution::DerivedDisc& disc, const fs::path& 
     return true;
 }
 
-// The image that the plan boots in place of the player's disc; empty when it needs none.
-bool make_derived_disc(const ModResolution& plan, fs::path& image, std::string* error) {
-    HostLaunchTimingScope timing(HostLaunchStage::DERIVED_DISC);
-    if (!plan.derived_discs.empty()) {
-        const ModResolution::DerivedDisc& disc = plan.derived_discs.front();
-        if (!has_digest(disc.patch, disc.patch_sha256)) {
-            return refuse(error, disc.package + ": derived-disc patch checksum failed");
-        }
-        image = runtime_mods().package_manager.root / "cache" / (plan.fingerprint + ".bin");
-        std::string reason;
-        if (!valid_cached_disc(image, disc) && !build_derived_disc(disc, image, reason)) {
-            return refuse(error, reason);
-        }
-        if (const auto sheet = sheet_for(image, raw_image_path(reason))) {
-            image.replace_extension(".cue");
-            if (!replace_file(image, *sheet, &reason)) {
-                return refuse(error, "cannot publish derived-disc cache: " + reason);
-            }
+// The image that the plan boots in place of the player's disc; empty when it needs none, or with a
+// reason.
+fs::path make_derived_disc(const ModResolution& plan, std::string& reason) {
+    const ModResolution::DerivedDisc& disc = plan.derived_discs.front();
+    if (!has_digest(disc.patch, disc.patch_sha256)) {
+        reason = disc.package + ": derived-disc patch checksum failed";
+        return {};
+    }
+    fs::path image = runtime_mods().package_manager.root / "cache" / (plan.fingerprint + ".bin");
+    if (!valid_cached_disc(image, disc) && !build_derived_disc(disc, image, reason)) {
+        return {};
+    }
+    if (const auto sheet = sheet_for(image, raw_image_path(reason))) {
+        image.replace_extension(".cue");
+        if (!replace_file(image, *sheet, &reason)) {
+            reason = "cannot publish derived-disc cache: " + reason;
+            return {};
         }
     }
-    timing.mark_ok();
-    return true;
+    return image;
 }
 
 // ---- Other checks -------------------------------------------------------------------------------
 
-bool texture_packs_ready(const ModResolution& plan, std::string* error) {
-    for (const ModResolution::Plugin& plugin : plan.plugins) {
-        const ModPackageRef package =
-            plugin.plugin_id == "psx.hd-textures"
-                ? runtime_mods().package_manager.selected_package(plugin.package)
-                : nullptr;
+// Holds the plan against the player's disc and folders, and returns the disc that it boots in place
+// of the player's. Ends at the first check that finds problems.
+fs::path prepare_game(ModResolution& plan) {
+    check_texture_packs(plan);
+    if (plan.problems.empty()) {
+        check_covered_ranges(plan);
+    }
+    fs::path image;
+    if (plan.problems.empty() && !plan.derived_discs.empty()) {
+        HostLaunchTimingScope timing(HostLaunchStage::DERIVED_DISC);
         std::string reason;
-        if (package && !texture_install_check(*package, plugin.feature, &reason, true)) {
-            return refuse(error, reason);
+        image = make_derived_disc(plan, reason);
+        if (image.empty()) {
+            plan.problems.push_back({plan.derived_discs.front().package, "", reason, reason});
+        } else {
+            timing.mark_ok();
         }
     }
-    return true;
+    if (plan.problems.empty()) {
+        check_expected_bytes(plan, image.empty() ? runtime_mods().base_disc_path : image);
+    }
+    return image;
 }
 
 bool fits_match(const ModResolution& plan, std::string* error) {
     std::string reason;
     return (netplay_resources_verified(plan.resources, &reason) &&
             mod_runtime_verify_session_plan_fp(&reason)) ||
-           refuse(error, reason);
+           refuse_plan(reason, error);
 }
 
-bool save_selection(std::string* error) {
+// The game starts all the same; only the next run may forget the latest changes.
+void save_selection(ModProblems& problems) {
     HostLaunchTimingScope timing(HostLaunchStage::SAVE_STATE);
     std::string reason;
-    if (!runtime_mods().package_manager.save_state(&reason)) {
-        return refuse(error, reason);
+    if (runtime_mods().package_manager.save_state(&reason)) {
+        timing.mark_ok();
+    } else {
+        problems.push_back({"", "", "the choice of mods could not be saved", reason, "", "", "",
+                            ModProblem::Effect::DEFAULT_USED});
     }
-    timing.mark_ok();
-    return true;
 }
 
-std::string joined(const std::vector<std::string>& lines) {
-    std::string text;
-    for (const std::string& line : lines) {
-        text += (text.empty() ? "" : "\n") + line;
+void tell_implicit_features(const ModResolution& plan) {
+    for (const ModResolution::ImplicitFeature& feature : plan.implicit_features) {
+        std::printf("tessarune: mod feature %s/%s activated implicitly (required by %s/%s)\n",
+                    feature.package.c_str(), feature.feature.c_str(),
+                    feature.required_by_package.c_str(), feature.required_by_feature.c_str());
     }
-    return text;
 }
 
 // From here on nothing fails.
@@ -387,23 +231,53 @@ void put_in_force(ModResolution plan, const fs::path& image) {
 
 }  // namespace
 
-bool install_plan(ModResolution plan, bool persist, bool for_match, std::string* error) {
+bool refuse_plan(const std::string& reason, std::string* error) {
+    runtime_mods().last_error = reason;
+    return mod_failure(error, reason);
+}
+
+bool refuse_plan(const ModProblems& problems, std::string* error) {
+    std::string text;
+    for (const ModProblem& problem : problems) {
+        text += (text.empty() ? "" : "\n") + problem.detail;
+    }
+    return refuse_plan(text, error);
+}
+
+bool install_plan(ModResolution plan, bool for_match, std::string* error) {
     RuntimeMods& mods = runtime_mods();
+    tell_implicit_features(plan);
+    const fs::path image = plan.ok ? prepare_game(plan) : fs::path();
     mods.preview_plan = plan;
-    for (const ModResolution::ImplicitFeature& feature : plan.implicit_features) {
-        std::printf("tessarune: mod feature %s/%s activated implicitly (required by %s/%s)\n",
-                    feature.package.c_str(), feature.feature.c_str(),
-                    feature.required_by_package.c_str(), feature.required_by_feature.c_str());
+    if (!plan.problems.empty()) {
+        return refuse_plan(plan.problems, error);
     }
-    if (!plan.ok) {
-        return refuse(error, joined(plan.errors));
-    }
-    fs::path image;
-    if (!texture_packs_ready(plan, error) || (for_match && !fits_match(plan, error)) ||
-        !overlays_fit_disc(plan, error) || !make_derived_disc(plan, image, error) ||
-        !preparation_continues(1, "Content ready", error) || (persist && !save_selection(error))) {
+    if ((for_match && !fits_match(plan, error)) ||
+        !preparation_continues(1, "Content ready", error)) {
         return false;
     }
+    put_in_force(std::move(plan), image);
+    mods.last_error.clear();
+    return true;
+}
+
+bool install_own_selection(ModProblems known, std::string* error) {
+    RuntimeMods& mods = runtime_mods();
+    fs::path image;
+    ModResolution plan;
+    {
+        HostLaunchTimingScope timing(HostLaunchStage::RESOLVE);
+        plan = mods.package_manager.resolve_sound_part(
+            mods.game_id, mods.exe_digest, mods.disc_digest, false,
+            [&](ModResolution& part) { image = prepare_game(part); }, std::move(known));
+        timing.mark_ok();
+    }
+    tell_implicit_features(plan);
+    if (!preparation_continues(1, "Content ready", error)) {
+        return false;
+    }
+    save_selection(plan.problems);
+    mods.preview_plan = plan;
     put_in_force(std::move(plan), image);
     mods.last_error.clear();
     return true;

@@ -11,9 +11,19 @@
 namespace TessaruneV4 {
 
 // Makes the plan the committed one, or changes nothing: the reason then stands in `last_error`,
-// too. `persist`: the selection is written down with it. `for_match`: the others must have the
-// same.
-bool install_plan(ModResolution plan, bool persist, bool for_match, std::string* error);
+// too. `for_match`: the others must have the same.
+bool install_plan(ModResolution plan, bool for_match, std::string* error);
+
+// Commits what the player has switched on, without what is at fault, and keeps the selection for
+// the next run. `known`: what was found before. False only when the player cancels.
+bool install_own_selection(ModProblems known, std::string* error);
+
+// False, with the reasons.
+bool refuse_plan(const std::string& reason, std::string* error);
+bool refuse_plan(const ModProblems& problems, std::string* error);
+
+// The running game is not what a write of the plan expects: the player learns which mod it was.
+void tell_guard_failed(const ModResolution::Write& write);
 
 // An empty plan in force: nothing of any mod is left.
 void drop_plan();

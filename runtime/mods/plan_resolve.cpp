@@ -4,6 +4,7 @@
 
 #include "mods/content_providers.h"
 #include "mods/manifest_values.h"
+#include "mods/package_catalog.h"
 #include "mods/package_manager.h"
 #include "mods/plan_building.h"
 
@@ -15,59 +16,50 @@ using ActivePackages = std::map<std::string, ModPackageRef>;
 
 constexpr std::string_view BUILTIN = "builtin:";
 
-void check_relations(const ActivePackages& active, const ModPackage& package,
-                     std::vector<std::string>& errors) {
+void check_relations(const PlanContext& context, const ModPackage& package, ModProblems& problems) {
+    const auto report = [&](const std::string& other, const std::string& reason,
+                            const std::string& detail) {
+        problems.push_back({package.id, "", reason, package.id + detail, "", other});
+    };
     for (const ModRequirement& dependency : package.dependencies) {
-        const auto found = active.find(dependency.id);
-        if (found == active.end()) {
-            errors.push_back(package.id + " requires enabled package " + dependency.id);
+        const std::string& id = dependency.id;
+        const auto found = context.active.find(id);
+        if (found == context.active.end()) {
+            const ModPackageRef other = context.manager.selected_package(id);
+            report(id,
+                   other ? "needs " + mod_title(*other, "") + ", which is off"
+                         : "needs the mod " + id + ", which isn't there",
+                   " requires enabled package " + id);
         } else if (!version_satisfies(found->second->version, dependency.version)) {
-            errors.push_back(package.id + " requires " + dependency.id + " " + dependency.version);
+            report(id,
+                   "needs another version of " + mod_title(*found->second, "") + ": " +
+                       dependency.version,
+                   " requires " + id + " " + dependency.version);
         }
     }
-    for (const std::string& other : package.conflicts) {
-        if (active.contains(other)) {
-            errors.push_back(package.id + " conflicts with " + other);
+    for (const std::string& id : package.conflicts) {
+        if (const auto found = context.active.find(id); found != context.active.end()) {
+            report(id, "doesn't go together with " + mod_title(*found->second, ""),
+                   " conflicts with " + id);
         }
     }
 }
 
-// The values that the selection stores for a feature; null when it is off or has none.
-const std::map<std::string, std::string>* stored_values(const ModPackage& package,
-                                                        const ModSelection& selection,
-                                                        const std::string& feature) {
-    const ModFeature* declared = find_feature(package, feature);
-    if (!declared || !feature_enabled_under(package, selection, feature)) {
-        return nullptr;
-    }
-    const auto stored = selection.features.find(feature);
-    return declared->legacy                     ? &selection.values
-           : stored != selection.features.end() ? &stored->second.values
-                                                : nullptr;
-}
-
-void check_selection(const ModPackage& package, const ModSelection& selection,
-                     std::vector<std::string>& errors) {
+void check_constraints(const ModPackage& package, const ModSelection& selection,
+                       ModProblems& problems) {
     std::string feature, reason;
     if (!package_constraints_satisfied(package, selection, &feature, &reason)) {
-        errors.push_back(package.id + "/" + feature + ": " + reason);
-    }
-    for (const ModOption& option : package.options) {
-        const auto* values = stored_values(package, selection, option.feature);
-        const auto value =
-            values ? values->find(option.id) : std::map<std::string, std::string>::const_iterator();
-        if (values && value != values->end() && !valid_option_value(option, value->second)) {
-            errors.push_back(package.id + "/" + option.feature + ": invalid value for " +
-                             option.id);
-        }
+        problems.push_back(
+            {package.id, feature, reason, package.id + "/" + feature + ": " + reason});
     }
 }
 
-void check_resolver(const ModPackage& package, std::vector<std::string>& errors) {
+void check_resolver(const ModPackage& package, ModProblems& problems) {
     if (package.resolver.starts_with(BUILTIN)) {
         const std::string id = package.resolver.substr(BUILTIN.size());
         if (!mod_builtin_resolver(id)) {
-            errors.push_back(package.id + ": built-in resolver is unavailable: " + id);
+            problems.push_back({package.id, "", "needs a newer version of this program",
+                                package.id + ": built-in resolver is unavailable: " + id});
         }
     }
 }
@@ -88,7 +80,8 @@ class DependencyOrder {
     void visit(const std::string& id) {
         Visit& state = visits_[id];
         if (state == Visit::VISITING) {
-            plan_.errors.push_back("dependency cycle includes " + id);
+            plan_.problems.push_back(
+                {id, "", "needs a mod that needs this one", "dependency cycle includes " + id});
         }
         if (state != Visit::NONE) {
             return;
@@ -114,31 +107,103 @@ class DependencyOrder {
     std::map<std::string, Visit> visits_;
 };
 
+void run_resolver(const PlanContext& context, const ModPackage& package,
+                  const ModBuiltinResolver& resolver, ModResolution& plan) {
+    const ModBuiltinResolverContext shared{&context.active, &context.selections};
+    std::vector<std::string> errors;
+    if (!resolver(package, context.selection_of(package.id), shared, plan.writes, errors) &&
+        errors.empty()) {
+        errors.push_back(package.id + ": built-in resolver failed");
+    }
+    for (const std::string& error : errors) {
+        plan.problems.push_back({package.id, "", error, error});
+    }
+}
+
 void build_package(const PlanContext& context, const ModPackage& package, ModResolution& plan) {
     if (!package.resolver.starts_with(BUILTIN)) {
         build_derived_discs(context, package, plan);
         build_writes(context, package, plan);
     } else if (const ModBuiltinResolver* resolver =
                    mod_builtin_resolver(package.resolver.substr(BUILTIN.size()))) {
-        const ModBuiltinResolverContext shared{&context.active, &context.selections};
-        if (!(*resolver)(package, context.selection_of(package.id), shared, plan.writes,
-                         plan.errors) &&
-            plan.errors.empty()) {
-            plan.errors.push_back(package.id + ": built-in resolver failed");
-        }
+        run_resolver(context, package, *resolver, plan);
     }
     build_overlays(context, package, plan);
     build_plugins(context, package, plan);
     build_resources(context, package, plan);
 }
 
-// A plan with errors changes nothing, but still tells what is wrong.
+// A plan with problems changes nothing, but still tells what is wrong.
 ModResolution refused(ModResolution plan) {
     ModResolution report;
-    report.diagnostics = std::move(plan.diagnostics);
     report.implicit_features = std::move(plan.implicit_features);
-    report.errors = std::move(plan.errors);
+    report.problems = std::move(plan.problems);
     return report;
+}
+
+// `manager` has only packages that are made for the game.
+ModResolution resolve_catalog(const ModPackageManager& manager, const std::string& disc_sha256,
+                              bool skip_prepared_media) {
+    ModResolution plan;
+    ModSelections effective = manager.effective_selections(&plan.implicit_features, &plan.problems);
+    ActivePackages active;
+    const PlanContext context{manager, active, effective, skip_prepared_media};
+    for (const auto& [id, versions] : manager.catalog) {
+        const ModSelection& selection = context.selection_of(id);
+        const ModPackageRef package = find_selected(versions, selection);
+        if (std::any_of(package->features.begin(), package->features.end(),
+                        [&](const ModFeature& feature) {
+                            return feature_enabled_under(*package, selection, feature.id);
+                        })) {
+            active[id] = package;
+        }
+    }
+    for (const auto& [id, package] : active) {
+        check_relations(context, *package, plan.problems);
+        check_constraints(*package, context.selection_of(id), plan.problems);
+        check_resolver(*package, plan.problems);
+    }
+    DependencyOrder(active, plan);
+    if (!plan.problems.empty()) {
+        return refused(std::move(plan));
+    }
+    for (const ModPackageRef& package : plan.packages) {
+        build_package(context, *package, plan);
+    }
+    check_plan_conflicts(plan);
+    if (!plan.problems.empty()) {
+        return refused(std::move(plan));
+    }
+    plan.fingerprint = plan_fingerprint(context, plan, disc_sha256);
+    plan.selections = std::move(effective);
+    plan.ok = true;
+    return plan;
+}
+
+// Takes what is at fault out of the catalog: one feature, or a package that has no other. No mod at
+// all is left where nobody can be named.
+void leave_out(ModPackageManager& manager, const ModProblem& problem) {
+    const ModPackageRef package = manager.selected_package(problem.package);
+    if (package && find_feature(*package, problem.feature)) {
+        auto rest = std::make_shared<ModPackage>(*package);
+        if (strip_features(*rest, {problem.feature})) {
+            manager.catalog[package->id][package->version] = std::move(rest);
+            return;
+        }
+    }
+    if (problem.package.empty()) {
+        manager.catalog.clear();
+    } else {
+        manager.catalog.erase(problem.package);
+    }
+}
+
+// A mod's own fault comes before one that it may only have because of another.
+const ModProblem& first_cause(const ModProblems& problems) {
+    const auto own = std::find_if(problems.begin(), problems.end(), [](const ModProblem& problem) {
+        return problem.related_package.empty();
+    });
+    return own == problems.end() ? problems.front() : *own;
 }
 
 }  // namespace
@@ -163,52 +228,59 @@ const ModSelection& PlanContext::selection_of(const std::string& package) const 
 ModResolution ModPackageManager::resolve(const std::string& game_id, const std::string& exe_sha256,
                                          const std::string& disc_sha256,
                                          bool skip_prepared_media) const {
-    ModResolution plan;
-    ModSelections effective =
-        effective_selections(&plan.implicit_features, &plan.diagnostics, &plan.errors);
-    ActivePackages active;
     const bool any_disc = skip_prepared_media && disc_sha256.empty();  // none is chosen yet
-    const PlanContext context{*this, active, effective, skip_prepared_media};
+    ModPackageManager applicable = *this;
+    std::erase_if(applicable.catalog, [&](const auto& entry) {
+        const ModPackageRef package = selected_package(entry.first);
+        return !package ||
+               !package_is_for(*package, game_id, exe_sha256, any_disc ? nullptr : &disc_sha256);
+    });
+    return resolve_catalog(applicable, disc_sha256, skip_prepared_media);
+}
 
-    for (const auto& [id, versions] : catalog) {
-        const ModSelection& selection = context.selection_of(id);
-        const ModPackageRef package = find_selected(versions, selection);
-        if (!package) {
-            if (effective.contains(id)) {
-                plan.errors.push_back("selected package/version is not installed: " + id);
-            }
+ModResolution ModPackageManager::resolve_sound_part(
+    const std::string& game_id, const std::string& exe_sha256, const std::string& disc_sha256,
+    bool skip_prepared_media, const ModPlanCheck& check, ModProblems known) const {
+    ModPackageManager sound;
+    ModProblems of_several;
+    const auto begin = [&] {
+        sound = *this;
+        of_several.clear();
+        for (const ModProblem& problem : known) {
+            leave_out(sound, problem);
+        }
+    };
+    begin();
+    for (;;) {
+        ModResolution plan = sound.resolve(game_id, exe_sha256, disc_sha256, skip_prepared_media);
+        if (plan.ok && check) {
+            check(plan);
+        }
+        if (plan.problems.empty()) {
+            plan.problems = replaced_choices();
+            plan.problems.insert(plan.problems.end(), known.begin(), known.end());
+            plan.problems.insert(plan.problems.end(), of_several.begin(), of_several.end());
+            return plan;
+        }
+        ModProblem problem = first_cause(plan.problems);
+        if (!sound.catalog.contains(problem.package)) {
+            problem.package.clear();
+        }
+        if (problem.related_package.empty()) {
+            // Without this mod, those that collided with it may be fine.
+            known.push_back(std::move(problem));
+            begin();
             continue;
         }
-        if (std::none_of(package->features.begin(), package->features.end(),
-                         [&](const ModFeature& feature) {
-                             return feature_enabled_under(*package, selection, feature.id);
-                         })) {
-            continue;
+        const std::string &id = problem.related_package, &feature = problem.related_feature;
+        const ModPackageRef other = selected_package(id);
+        if (other && !(feature.empty() ? sound.catalog.contains(id)
+                                       : sound.selected_feature(id, feature) != nullptr)) {
+            problem.reason = "needs " + mod_title(*other, feature) + ", which can't be used either";
         }
-        if (package_is_for(*package, game_id, exe_sha256, any_disc ? nullptr : &disc_sha256)) {
-            active[id] = package;
-        }
+        leave_out(sound, problem);
+        of_several.push_back(std::move(problem));
     }
-    for (const auto& [id, package] : active) {
-        check_relations(active, *package, plan.errors);
-        check_selection(*package, context.selection_of(id), plan.errors);
-        check_resolver(*package, plan.errors);
-    }
-    DependencyOrder(active, plan);
-    if (!plan.errors.empty()) {
-        return refused(std::move(plan));
-    }
-    for (const ModPackageRef& package : plan.packages) {
-        build_package(context, *package, plan);
-    }
-    check_plan_conflicts(plan);
-    if (!plan.errors.empty()) {
-        return refused(std::move(plan));
-    }
-    plan.fingerprint = plan_fingerprint(context, plan, disc_sha256);
-    plan.selections = std::move(effective);
-    plan.ok = true;
-    return plan;
 }
 
 }  // namespace TessaruneV4

@@ -172,8 +172,9 @@ void build_writes(const PlanContext& context, const ModPackage& package, ModReso
         if (writes) {
             plan.writes.push_back(std::move(write));
         } else if (!failed.empty()) {
-            plan.errors.push_back(package.id + "/" + patch->feature + ": could not encode " +
-                                  failed);
+            plan.problems.push_back(
+                {package.id, patch->feature, "cannot write one of its numbers into the game",
+                 package.id + "/" + patch->feature + ": could not encode " + failed});
         }
     }
 }

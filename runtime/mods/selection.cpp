@@ -91,6 +91,11 @@ const ModResource* find_resource(const ModPackage& package, std::string_view fea
     return nullptr;
 }
 
+std::string mod_title(const ModPackage& package, std::string_view id) {
+    const ModFeature* feature = package.features.size() > 1 ? find_feature(package, id) : nullptr;
+    return feature ? feature->name + " (" + package.name + ")" : package.name;
+}
+
 bool feature_enabled_under(const ModPackage& package, const ModSelection& selection,
                            std::string_view id) {
     const ModFeature* feature = find_feature(package, id);
@@ -111,12 +116,13 @@ std::string effective_option_value(const ModPackage& package, const ModSelection
         is_legacy_feature(package, feature)        ? &selection.values
         : stored && find_feature(package, feature) ? &stored->values
                                                    : nullptr;
+    const ModOption* declared = find_option(package, feature, option);
     if (values) {
-        if (const auto found = values->find(option); found != values->end()) {
+        const auto found = values->find(option);
+        if (found != values->end() && (!declared || valid_option_value(*declared, found->second))) {
             return found->second;
         }
     }
-    const ModOption* declared = find_option(package, feature, option);
     return declared ? declared->default_value : "";
 }
 
@@ -205,9 +211,8 @@ void cascade_unsatisfied_feature_requirements(const ModPackage& package, ModSele
 
 ModPackageRef find_selected(const std::map<std::string, ModPackageRef>& versions,
                             const ModSelection& selection) {
-    if (!selection.version.empty()) {
-        const auto found = versions.find(selection.version);
-        return found == versions.end() ? nullptr : found->second;
+    if (const auto named = versions.find(selection.version); named != versions.end()) {
+        return named->second;
     }
     const auto highest = std::max_element(
         versions.begin(), versions.end(),

@@ -32,7 +32,8 @@ using ModSelections = std::map<std::string, ModSelection>;  // by package id
 bool feature_enabled_under(const ModPackage& package, const ModSelection& selection,
                            std::string_view feature);
 
-// The stored value, else the option's default; empty for an unknown option.
+// The stored value while the option allows it, else the option's default; empty for an unknown
+// option.
 std::string effective_option_value(const ModPackage& package, const ModSelection& selection,
                                    const std::string& feature, const std::string& option);
 
@@ -59,7 +60,8 @@ bool apply_feature_requirements(const ModPackage& package, ModSelection& selecti
 // Switches off every feature that lacks what it needs, and those that need it.
 void cascade_unsatisfied_feature_requirements(const ModPackage& package, ModSelection& selection);
 
-// The version that the selection names, or the highest one; null when it is not installed.
+// The version that the selection names; the highest one when it names none or that one is gone.
+// Null only without any.
 ModPackageRef find_selected(const std::map<std::string, ModPackageRef>& versions,
                             const ModSelection& selection);
 

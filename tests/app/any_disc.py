@@ -2,10 +2,12 @@
 """Starts a game that the program wasn't built for, as a player's first disc: any_disc.py PROGRAM
 
 The folder is the one that ./play gives a new player: every bundled mod is there, and those that are on from
-the beginning are on. The game has to run and to read from its disc.
+the beginning are on. The game has to run and to read from its disc, whatever is wrong with the mods that are
+there, too; and the log has to say what that is.
 """
 
 import pathlib
+import re
 import subprocess
 import sys
 import tempfile
@@ -14,19 +16,94 @@ import threading
 PROJECT = pathlib.Path(__file__).resolve().parents[2]
 LAST_LINE = "tty: second game: 4 reads right"
 TIME_LIMIT_SECONDS = 120
+CODE = 0x80040000  # where the second game's program begins
 
 
-def main(program):
+def feature(name, more=""):
+    return f'[[feature]]\nid = "{name}"\nname = "{name}"\ndefault_enabled = true\n{more}'
+
+
+def patch(target, place, expected):
+    return (f'[[patch]]\nfeature = "on"\ntarget = "{target}"\n{place}\nexpected = "{expected}"\n'
+            f'replace = "{expected}"\n')
+
+
+def add_mod(mods, name, rest, version="1.0.0"):
+    folder = mods / "installed" / name / version
+    folder.mkdir(parents=True)
+    (folder / "manifest.toml").write_text(
+        f'format_version = 11\nid = "{name}"\nversion = "{version}"\nname = "The {name}"\n'
+        f'[[target]]\ngame_id = "*"\n{rest}')
+
+
+def keep_choice(mods, text):
+    (mods / "state.toml").write_text("format_version = 2\n" + text)
+
+
+def nothing(mods):
+    pass
+
+
+def missing_version(mods):
+    add_mod(mods, "old", feature("on"), "2.0.0")
+    keep_choice(mods, '[[package]]\nid = "old"\nversion = "1.0.0"\n')
+
+
+def missing_version_of_a_mod_that_is_off(mods):
+    add_mod(mods, "old", feature("on"), "2.0.0")
+    keep_choice(mods, '[[package]]\nid = "old"\nversion = "1.0.0"\n'
+                '[[feature]]\npackage_id = "old"\nid = "on"\nenabled = false\n')
+
+
+def forbidden_value(mods):
+    add_mod(mods, "less", feature("on") + '[[option]]\nfeature = "on"\nid = "speed"\nlabel = "Speed"\n'
+            'type = "integer"\nmin = 1\nmax = 4\ndefault = 2\n')
+    keep_choice(mods, '[[feature]]\npackage_id = "less"\nid = "on"\nenabled = true\n'
+                '[feature.values]\nspeed = "9"\n')
+
+
+def damaged_choice(mods):
+    (mods / "state.toml").write_text("format_version = 2\n[[pack")
+
+
+def other_code(mods):
+    add_mod(mods, "code", feature("on") + patch("main_exe", f"address = {CODE}", "11223344"))
+
+
+def other_disc(mods):
+    add_mod(mods, "disc", feature("on") + patch("disc_user", f"offset = {16 * 2048}", "11223344"))
+
+
+def damaged_manifest(mods):
+    add_mod(mods, "torn", "[[fea")
+    keep_choice(mods, '[[feature]]\npackage_id = "torn"\nid = "on"\nenabled = true\n')
+
+
+# What is there, and the problem that the log tells; None: nothing is wrong for the player.
+CASES = (
+    (nothing, None),
+    (missing_version, "changed: The old: version 1.0.0 can't be read any more, so it is 2.0.0"),
+    (missing_version_of_a_mod_that_is_off, None),
+    (forbidden_value, "changed: The less: Speed can't be 9 any more, so it is 2"),
+    (damaged_choice, "changed: The choice of mods could not be read"),
+    (other_code, "left out: The code: is made for another edition of this game"),
+    (other_disc, "left out: The disc: is made for another edition of this game"),
+    (damaged_manifest, "left out: torn: version 1.0.0 can't be read"),
+)
+
+
+def play(program, disc, prepare):
+    """What the program says until the game has read from its disc four times."""
     with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
         folder = pathlib.Path(name)
-        subprocess.run([PROJECT / "tests/guest/second_game/make_disc.py", folder / "disc"], check=True)
         (folder / "bios").mkdir()
         (folder / "bios/openbios.bin").symlink_to(PROJECT / "bios/openbios.bin")
         (folder / "mods").mkdir()
         (folder / "mods/bundled").symlink_to(PROJECT / "mods/bundled")
+        prepare(folder / "mods")
         process = subprocess.Popen(
-            [folder / "game", "--headless", "--no-launcher", "--game", folder / "disc/game.toml",
-             "--disc", folder / "disc/second.cue", "--memcard-dir", folder],
+            [folder / "game", "--headless", "--no-launcher", "--game", disc / "game.toml",
+             "--disc", disc / "second.cue", "--memcard-dir", folder],
             executable=program, cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True,
             errors="replace")
         timer = threading.Timer(TIME_LIMIT_SECONDS, process.kill)
@@ -36,12 +113,24 @@ def main(program):
             for line in process.stderr:
                 lines.append(line)
                 if line.startswith(LAST_LINE):
-                    return 0
+                    return "".join(lines)
         finally:
             timer.cancel()
             process.kill()
             process.wait()
-    return "".join(lines) + "the game did not get as far as it should"
+    sys.exit("".join(lines) + f"{prepare.__name__}: the game did not get as far as it should")
+
+
+def main(program):
+    with tempfile.TemporaryDirectory() as name:
+        disc = pathlib.Path(name)
+        subprocess.run([PROJECT / "tests/guest/second_game/make_disc.py", disc], check=True)
+        for prepare, problem in CASES:
+            told = re.findall("mod ((?:left out|changed): .*)", play(program, disc, prepare))
+            right = len(told) == 1 and problem in told[0] if problem else not told
+            if not right:
+                return f"{prepare.__name__}: the log should say {problem!r}, and says {told}"
+    return 0
 
 
 if __name__ == "__main__":

@@ -231,7 +231,7 @@ uint32_t find_mod(const fs::path& folder) {
         }
         newest = std::max(newest, number_in(version.substr(4)));
     }
-    return mods.scan_warnings.empty() ? newest : BROKEN;
+    return mods.scan_problems.empty() ? newest : BROKEN;
 }
 
 constexpr Saver SAVERS[] = {

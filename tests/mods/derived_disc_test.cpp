@@ -50,22 +50,22 @@ class DerivedDisc : public RuntimeModsTest {
 };
 
 TEST_F(DerivedDisc, IsMadeOnceAndKeepsTheOtherTracks) {
-    ASSERT_TRUE(install_plan(plan, false, false, &error)) << error;
+    ASSERT_TRUE(install_plan(plan, false, &error)) << error;
     const std::filesystem::path sheet = mods.effective_disc_path;
     const std::string image = plan.fingerprint + ".bin";
     EXPECT_EQ(content(sheet), "FILE \"" + image + "\" BINARY\n  TRACK 01 MODE2/2352\n");
     EXPECT_EQ(content(sheet.parent_path() / image), "the disc, changed");
-    ASSERT_TRUE(install_plan(plan, false, false, &error)) << error;
+    ASSERT_TRUE(install_plan(plan, false, &error)) << error;
     EXPECT_EQ(content(folder / "decoder.log"), "called\n");
 }
 
 TEST_F(DerivedDisc, IsRefusedWhenItIsNotTheExpectedOne) {
     plan.derived_discs[0].output_sha256 = sha256("another disc");
-    EXPECT_FALSE(install_plan(plan, false, false, &error));
+    EXPECT_FALSE(install_plan(plan, false, &error));
     EXPECT_THAT(error, HasSubstr("checksum"));
     EXPECT_TRUE(std::filesystem::is_empty(folder / "mods/cache"));
     plan.derived_discs[0].patch_sha256 = sha256("");
-    EXPECT_FALSE(install_plan(plan, false, false, &error));
+    EXPECT_FALSE(install_plan(plan, false, &error));
     EXPECT_THAT(error, HasSubstr("patch"));
 }
 

@@ -219,7 +219,7 @@ TEST(Installation, IsNeverSeenHalfDone) {
         cut_short += WIFSIGNALED(status);
 
         const ModPackageManager manager = mods.open();
-        EXPECT_TRUE(manager.scan_warnings.empty());
+        EXPECT_TRUE(manager.scan_problems.empty());
         EXPECT_TRUE(manager.catalog.contains("other"));
         if (manager.catalog.contains("good")) {
             installed++;

@@ -66,7 +66,7 @@ TEST(LauncherProvider, ShowsCollisionsOnBothSides) {
     ASSERT_TRUE(table.feature_enable(nullptr, "b", "f", 1));
     for (const int side : {0, 1}) {
         const BrannicLauncherCModFeature shown = launcher.feature(side);
-        EXPECT_STREQ(shown.diagnostic, "b/f collides at main_exe:0x1000-0x1001 with a/f");
+        EXPECT_STREQ(shown.diagnostic, "Mod b: changes the same part of the game as Mod a");
         BrannicLauncherCModDiagnostic diagnostic;
         ASSERT_EQ(table.diagnostic_count(nullptr, shown.package_id, "f"), 1);
         ASSERT_TRUE(table.diagnostic_get(nullptr, shown.package_id, "f", 0, &diagnostic));

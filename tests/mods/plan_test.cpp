@@ -33,6 +33,14 @@ ModResolution plan_of(const ModsFolder& mods) {
     return mods.open().resolve("G", "", DISC, false);
 }
 
+std::vector<std::string> details(const ModResolution& plan) {
+    std::vector<std::string> texts;
+    for (const ModProblem& problem : plan.problems) {
+        texts.push_back(problem.detail);
+    }
+    return texts;
+}
+
 TEST(Plan, PutsOptionsIntoBytes) {
     const ModsFolder mods;
     const std::string number =
@@ -56,7 +64,7 @@ TEST(Plan, PutsOptionsIntoBytes) {
                       patch("f", "0x500", "2C01",
                             "replace_from = {option = \"s\", encoding = \"u16le\"}\n"));
     const ModResolution plan = plan_of(mods);
-    ASSERT_TRUE(plan.ok) << plan.errors[0];
+    ASSERT_TRUE(plan.ok) << details(plan)[0];
     ASSERT_EQ(plan.writes.size(), 3u);  // one condition fails, one value stands there already
     EXPECT_EQ(plan.writes[0].replacement, (std::vector<uint8_t>{0, 0, 0x2C, 1}));
     ASSERT_EQ(plan.writes[1].fields.size(), 1u);
@@ -97,10 +105,10 @@ TEST(Plan, ReportsWhoDisagreesWithWhom) {
         mods.add("b", THIS_DISC + on("f") + c.second);
         const ModResolution plan = plan_of(mods);
         EXPECT_EQ(plan.ok, !c.error);
-        EXPECT_EQ(plan.errors.empty() ? "" : plan.errors[0], c.error ? c.error : "");
+        ASSERT_EQ(plan.problems.size(), c.error ? 1u : 0u);
         if (c.error) {
-            ASSERT_EQ(plan.diagnostics.size(), 1u);
-            EXPECT_EQ(plan.diagnostics[0].related_package, "a");
+            EXPECT_EQ(plan.problems[0].detail, c.error);
+            EXPECT_EQ(plan.problems[0].related_package, "a");
             EXPECT_TRUE(plan.writes.empty() && plan.packages.empty() && plan.fingerprint.empty());
         }
     }
@@ -126,9 +134,49 @@ TEST(Plan, OrdersPackagesAndReportsTheirRelations) {
     mods.add("a", "conflicts = [\"b\"]\n" + ANY + on("f") + depends("d", "*"));
     mods.add("c", ANY + on("f") + depends("b", "^2.0.0"));
     plan = plan_of(mods);
-    EXPECT_EQ(plan.errors,
+    EXPECT_EQ(details(plan),
               (std::vector<std::string>{"a requires enabled package d", "a conflicts with b",
                                         "c requires b ^2.0.0", "dependency cycle includes b"}));
+}
+
+TEST(Plan, LeavesOutWhatIsAtFaultAndWhatNeedsIt) {
+    const ModsFolder mods;
+    const std::string needs_b =
+        "[[requirement]]\nfeature = \"f\"\npackage = \"b\"\nrequires_feature = \"g\"\n";
+    mods.add("a", ANY + on("f") + on("sound") + needs_b);
+    mods.add("b", ANY + feature("g") + on("sound") +
+                      "[[plugin]]\nfeature = \"g\"\nid = \"nobody.has.it\"\n");
+    mods.add("c", ANY + on("f") + patch("f", "0x1000", "00", "replace = \"01\"\n"));
+    mods.add("d", ANY + on("f") + patch("f", "0x1000", "00", "replace = \"02\"\n"));
+    mods.add("e", ANY + on("f") + "[[dependency]]\nid = \"d\"\nversion = \"*\"\n");
+    const ModPackageManager manager = mods.open();
+    EXPECT_FALSE(manager.resolve("G", "", DISC, false).ok);
+
+    const auto no_c = [](ModResolution& plan) {
+        if (!plan.writes.empty() && plan.writes[0].package == "c") {
+            plan.problems.push_back({"c", "f", "is for another edition", ""});
+        }
+    };
+    for (const bool checked : {false, true}) {
+        const ModResolution plan = manager.resolve_sound_part(
+            "G", "", DISC, false, checked ? ModPlanCheck(no_c) : ModPlanCheck());
+        ASSERT_TRUE(plan.ok);
+        std::string packages, left_out;
+        for (const ModPackageRef& package : plan.packages) {
+            packages += package->id;
+        }
+        for (const ModProblem& problem : plan.problems) {
+            left_out += problem.package + ": " + problem.reason + "\n";
+        }
+        // Of two that collide the second one stays out, unless the first one does.
+        EXPECT_EQ(packages, checked ? "abde" : "abc");
+        EXPECT_EQ(left_out, "b: needs a newer version of this program\n" +
+                                std::string(checked ? "c: is for another edition\n" : "") +
+                                "a: needs Feature g (Mod b), which can't be used either\n" +
+                                (checked ? ""
+                                         : "d: changes the same part of the game as Mod c\n"
+                                           "e: needs Mod d, which can't be used either\n"));
+    }
 }
 
 TEST(Plan, IsNamedByItsContent) {
@@ -148,7 +196,7 @@ TEST(Plan, IsNamedByItsContent) {
     ModPackageManager manager = mods.open();
     ASSERT_TRUE(manager.set_feature_resource_path("p", "f", "r", folder, nullptr));
     const ModResolution plan = manager.resolve("G", "", DISC, false);
-    ASSERT_TRUE(plan.ok) << plan.errors[0];
+    ASSERT_TRUE(plan.ok) << details(plan)[0];
     EXPECT_EQ(plan.fingerprint,
               fingerprint_text("source_disc=" + DISC +
                                "\np@1.0.0\nfeature:f=enabled\nfeature:g=disabled\n"
@@ -171,7 +219,7 @@ TEST(Plan, NoticesChangedPayloadsAndRemembersTheRest) {
     EXPECT_EQ(first.overlays[0].data.data(), second.overlays[0].data.data());
 
     std::ofstream(place / "data") << "changed";
-    EXPECT_EQ(manager.resolve("G", "", DISC, true).errors,
+    EXPECT_EQ(details(manager.resolve("G", "", DISC, true)),
               std::vector<std::string>{"p/f: overlay payload changed after installation"});
     EXPECT_EQ(std::string(first.overlays[0].data.begin(), first.overlays[0].data.end()), "payload");
 }
@@ -197,7 +245,12 @@ TEST(Plan, RunsPreparersForTheirFeatures) {
                       resource("out", "size = 4\nsha256 = \"" + digest + "\"\n"));
     ModPackageManager manager = mods.open();
     std::string error;
-    const auto prepare = [&] { return manager.prepare_resources("G", "", "", &error, false, {}); };
+    const auto prepare = [&] {
+        ModProblems problems;
+        EXPECT_TRUE(manager.prepare_resources("G", "", "", problems, false, {}, nullptr));
+        error = problems.empty() ? "" : problems[0].detail;
+        return problems.empty();
+    };
     EXPECT_FALSE(prepare());
     EXPECT_EQ(error, "Mod p: select The in");
     ASSERT_TRUE(
@@ -209,7 +262,7 @@ TEST(Plan, RunsPreparersForTheirFeatures) {
     honest = true;
     ASSERT_TRUE(prepare()) << error;
     const ModResolution plan = manager.resolve("G", "", DISC, false);
-    ASSERT_TRUE(plan.ok) << plan.errors[0];
+    ASSERT_TRUE(plan.ok) << details(plan)[0];
     EXPECT_EQ(plan.resources[0].bytes.size(), 4u);
 }
 

@@ -68,15 +68,15 @@ TEST(Selection, FollowsWhatPackagesRequireOfEachOther) {
     ModPackageManager manager = mods.open();
     ASSERT_TRUE(manager.set_feature_enabled("a", "f", true, nullptr));
     std::vector<ModResolution::ImplicitFeature> implicit;
-    std::vector<std::string> errors;
-    const ModSelections effective = manager.effective_selections(&implicit, nullptr, &errors);
+    ModProblems problems;
+    const ModSelections effective = manager.effective_selections(&implicit, &problems);
     EXPECT_TRUE(effective.at("c").features.at("h").enabled);
     ASSERT_EQ(implicit.size(), 2u);
     EXPECT_EQ(implicit[1].package, "c");
     EXPECT_EQ(implicit[1].required_by_package, "b");
-    ASSERT_EQ(errors.size(), 2u);
-    EXPECT_EQ(errors[0], "a/f requires b/g, but b 1.4.0 does not satisfy ^2.0.0");
-    EXPECT_EQ(errors[1],
+    ASSERT_EQ(problems.size(), 2u);
+    EXPECT_EQ(problems[0].detail, "a/f requires b/g, but b 1.4.0 does not satisfy ^2.0.0");
+    EXPECT_EQ(problems[1].detail,
               "c/h requires gone/x, but package gone is not in this build's mod catalog");
     EXPECT_TRUE(manager.feature_implicitly_enabled("b", "g"));
     EXPECT_FALSE(manager.feature_enabled("b", "g"));
@@ -112,6 +112,11 @@ TEST(Selection, StaysBetweenRuns) {
     EXPECT_TRUE(again.quick_visible("new", "f"));
     EXPECT_EQ(again.sources.at("shared"), odd);
     EXPECT_EQ(again.dormant_selections(), std::vector<std::string>{"gone"});
+
+    // Nothing has changed, so nothing is written, and no full disk is in the way.
+    std::filesystem::remove(mods.root() / "state.toml");
+    EXPECT_TRUE(again.save_state(&error));
+    EXPECT_FALSE(std::filesystem::exists(mods.root() / "state.toml"));
 }
 
 TEST(Selection, IsPutAsideWhenItCannotBeRead) {
@@ -161,10 +166,10 @@ TEST(Catalog, TakesWhatFitsAndSaysWhatDoesNot) {
     EXPECT_TRUE(manager.catalog["two"]["1.9.0"]->overrides_bundled);
     EXPECT_EQ(manager.selected_package("part")->features.size(), 1u);
     EXPECT_TRUE(manager.selected_package("part")->options.empty());
-    ASSERT_EQ(manager.scan_warnings.size(), 2u);
-    EXPECT_TRUE(manager.scan_warnings[0].ends_with("unsupported format_version"));
-    EXPECT_TRUE(
-        manager.scan_warnings[1].ends_with("package path does not match manifest id/version"));
+    ASSERT_EQ(manager.scan_problems.size(), 2u);
+    EXPECT_TRUE(manager.scan_problems[0].detail.ends_with("unsupported format_version"));
+    EXPECT_TRUE(manager.scan_problems[1].detail.ends_with(
+        "package path does not match manifest id/version"));
     EXPECT_EQ(content(mods.root() / "packages/notes.txt"), "mine");
     EXPECT_FALSE(std::filesystem::exists(mods.root() / "packages/two"));
 

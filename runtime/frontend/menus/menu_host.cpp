@@ -21,6 +21,7 @@
 #include "frontend/matches/session_control.h"
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/osd.h"
+#include "frontend/mod_messages.h"
 #include "frontend/picture/frame_picture.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_map.h"
@@ -294,11 +295,7 @@ void serve_settings() {
         }
     }
     if (!mods.empty()) {
-        if (const std::string problem = TessaruneV4::mod_selection_problem(); !problem.empty()) {
-            std::fprintf(stderr, "tessarune: the game will not start with these mods: %s\n",
-                         problem.c_str());
-            host_osd_push("The game will not start with these mods: log.txt tells why", 8000);
-        }
+        tell_mod_problems();
         psx_mod_save_selection();
     }
     if (bindings_changed.exchange(false)) {
