@@ -42,7 +42,7 @@ function(add_translated_program target name)
     add_custom_command(OUTPUT ${unit}
         COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/tools/guest/places.py
             ${CMAKE_BINARY_DIR}/guest/${name}/program.elf ${folder}/places.toml ${folder}/game.toml
-        COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/tessarune/tessarune_cli.py generate
+        COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/tessarune/translate.py generate
             --project-root ${CMAKE_SOURCE_DIR} --config ${folder}/game.toml
             --disc ${program} --skip-bios
         COMMAND cat ${folder}/*.c > ${unit}
@@ -53,15 +53,16 @@ function(add_translated_program target name)
     use_guest_unit_options(${target})
 endfunction()
 
-# add_game_executable(TARGET GAME DIR BIOS DIR OUTPUT_NAME NAME [BEFORE_SETUP]): the program with one
-# game's code. Without generated code there is no such target yet; with BEFORE_SETUP there is, and its
-# launcher makes the code.
+# add_game_executable(TARGET GAME DIR OUTPUT_NAME NAME [BEFORE_SETUP]): the program with one game's code.
+# Without generated code there is no such target yet; with BEFORE_SETUP there is, and its launcher makes the
+# code.
 function(add_game_executable target)
-    cmake_parse_arguments(ARG "BEFORE_SETUP" "GAME;BIOS;OUTPUT_NAME" "" ${ARGN})
+    cmake_parse_arguments(ARG "BEFORE_SETUP" "GAME;OUTPUT_NAME" "" ${ARGN})
+    set(bios ${CMAKE_SOURCE_DIR}/tessarune/generated)
     file(GLOB game_units CONFIGURE_DEPENDS ${ARG_GAME}/*.c)
-    file(GLOB bios_units CONFIGURE_DEPENDS ${ARG_BIOS}/*.c)
+    file(GLOB bios_units CONFIGURE_DEPENDS ${bios}/*.c)
     if(game_units AND bios_units)
-        add_guest_units(${target}_units ${ARG_GAME} ${ARG_BIOS})
+        add_guest_units(${target}_units ${ARG_GAME} ${bios})
         set(code ${target}_units)
     elseif(ARG_BEFORE_SETUP)
         set(stand_ins ${CMAKE_SOURCE_DIR}/cmake/no_game_yet.cpp

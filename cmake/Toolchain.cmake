@@ -26,6 +26,11 @@ if(MOLD)
     set(CMAKE_CXX_ARCHIVE_FINISH "")
 endif()
 
+# A program takes the place of the one from before when it is complete: a full disk or a kill in the middle
+# leaves that one.
+string(REPLACE "<TARGET>" "<TARGET>.unfinished" link "${CMAKE_CXX_LINK_EXECUTABLE}")
+set(CMAKE_CXX_LINK_EXECUTABLE ${link} "${CMAKE_COMMAND} -E rename <TARGET>.unfinished <TARGET>")
+
 # The console's integers wrap, and RAM is read through pointers of several widths.
 add_compile_options(-fwrapv -fno-strict-aliasing)
 

@@ -1,13 +1,14 @@
-// Reads packed discs for the recompiler with the program's own reader: disc_sectors IMAGE. Each
-// line of input names a sector, whose 2048 bytes of data are the answer. What cannot be read ends
-// it with the reason on standard error.
+// Reads discs for the recompiler as the program itself does: disc_sectors IMAGE. Each line of input
+// names a sector, whose 2048 bytes of data are the answer. What cannot be read ends it with the
+// reason on standard error.
 #include <cstdio>
 
 #include "cdrom/disc_image.h"
+#include "cdrom/disc_path.h"
 
 int main(int argc, char** argv) {
     PS1::ISOReader disc;
-    if (argc != 2 || !disc.Open(argv[1])) {
+    if (argc != 2 || !disc.Open(TessaruneV4::resolve_disc_path(argv[1]).mount)) {
         std::fprintf(stderr, "%s\n", argc == 2 ? disc.OpenError().c_str() : "which image?");
         return 1;
     }

@@ -23,7 +23,7 @@ from recompiler.c_files import write_if_changed
 
 SOURCES = pathlib.Path(__file__).resolve().parent
 TOOLS = {"compile_overlays.py": "compile_overlays.py", "bios_module_build.py": "bios_module_build.py",
-         "tessarune-game": "tessarune_cli.py", "tessarune-bios": "tessarune_cli.py"}
+         "tessarune-game": "translate.py", "tessarune-bios": "translate.py"}
 HEADERS = ("guest/generated_unit.h", "guest/bios_dispatch_loop.h", "codegen/overlay_host_table.h",
            "codegen/bios_module_table.h", "core/code/interpreter_sites.h")
 CODEGEN_VERSION = 18

@@ -3,7 +3,7 @@
 
 import sys
 
-from recompiler.commands import main
+from building.commands import main
 
 if __name__ == "__main__":
     sys.exit(main(sys.argv[1:]))

@@ -6,6 +6,7 @@
 #include "app/stages.h"
 #include "codegen/overlay_worker.h"
 #include "debug/launch_timing.h"
+#include "frontend/hooks.h"
 #include "launcher/launcher.h"
 #include "settings/folders.h"
 #include "settings/settings.h"
@@ -14,8 +15,8 @@ namespace {
 
 // Made when the worker starts, so that a program that ends early waits for it before anything that
 // it uses is gone.
-std::future<void>& worker() {
-    static std::future<void> worker;
+std::future<const char*>& worker() {
+    static std::future<const char*> worker;
     return worker;
 }
 
@@ -52,7 +53,10 @@ std::optional<int> join_overlay_worker(LaunchState&) {
     }
     TessaruneV4::HostLaunchTimingScope timing(TessaruneV4::HostLaunchStage::OVERLAY_JOIN);
     try {
-        worker().get();
+        if (const char* news = worker().get()) {
+            std::fprintf(stderr, "tessarune: %s\n", news);
+            host_osd_push(news, 8000);
+        }
     } catch (const std::exception& error) {
         std::fprintf(stderr, "tessarune: overlay cache init failed: %s\n", error.what());
         return EXIT_FAILURE;

@@ -365,16 +365,7 @@ OverlayBackend overlay_backend_resolve(const std::string& wanted, bool gcc_avail
 }
 
 bool autocompile_toolchain_available() {
-    const char* path = environment_text("PATH");
-    std::istringstream folders(path ? path : "");
-    for (std::string folder; std::getline(folders, folder, ':');) {
-        for (const char* compiler : {"gcc", "cc", "clang"}) {
-            if (!folder.empty() && access((folder + "/" + compiler).c_str(), X_OK) == 0) {
-                return true;
-            }
-        }
-    }
-    return false;
+    return is_in_path("gcc") || is_in_path("cc") || is_in_path("clang");
 }
 
 bool autocompile_check_toolchain_hash(const std::string& include_folder, uint32_t hash) {

@@ -22,22 +22,13 @@ const char MISSING_BUILD_TOOLS[] =
 
 namespace {
 
+constexpr char NO_CONSOLE_COMPILER[] =
+    "The compiler for the console's CPU is missing. Install gcc-mipsel-linux-gnu with your package "
+    "manager, then check tools again.";
+
 CodegenHostState& s = codegen_host_state();
 
 // ---- Trying tools ----
-
-bool find_on_path(std::string_view command) {
-    const std::string path = usual_text(std::getenv("PATH"), "/usr/bin:/bin");
-    for (std::string_view rest = path; !rest.empty();) {
-        const size_t end = std::min(rest.find(':'), rest.size());
-        const fs::path program = fs::path(rest.substr(0, end)) / command;
-        if (is_file(program) && access(program.c_str(), X_OK) == 0) {
-            return true;
-        }
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
-    return false;
-}
 
 bool runs(const std::string& program) {
     return run_child({.arguments = {program, "--version"}}, {}) == 0;
@@ -45,7 +36,7 @@ bool runs(const std::string& program) {
 
 // The first of these commands that is there; empty: none.
 std::string first_command(std::initializer_list<const char*> commands) {
-    const auto found = std::find_if(commands.begin(), commands.end(), find_on_path);
+    const auto found = std::find_if(commands.begin(), commands.end(), is_in_path);
     return found == commands.end() ? "" : *found;
 }
 
@@ -191,6 +182,13 @@ bool find_python() {
 
 // ---- The system's tools ----
 
+std::string missing_build_tools() {
+    if (!host_system_toolchain_ready()) {
+        return MISSING_BUILD_TOOLS;
+    }
+    return is_in_path("mipsel-linux-gnu-gcc") ? "" : NO_CONSOLE_COMPILER;
+}
+
 bool host_system_toolchain_ready() {
     if (!developer_tools_installed()) {
         return false;
@@ -268,12 +266,8 @@ int host_toolchain_is_ready() {
     if (s.project_root.empty()) {
         return 0;
     }
-    s.toolchain_note.clear();
-    if (host_system_toolchain_ready()) {
-        return 1;
-    }
-    s.toolchain_note = NO_COMPILER;
-    return 0;
+    s.toolchain_note = missing_build_tools();
+    return s.toolchain_note.empty();
 }
 
 // The player installs tools himself: nothing is downloaded here.
@@ -285,7 +279,8 @@ int host_ensure_toolchain_with_progress(int, const char*, char* error, int error
     if (progress) {
         progress(context, "Checking native build tools…", 0.02f);
     }
-    return host_system_toolchain_ready() || setup_failed(error, error_size, MISSING_BUILD_TOOLS);
+    const std::string missing = missing_build_tools();
+    return missing.empty() || setup_failed(error, error_size, missing);
 }
 
 int host_toolchain_update_available(char* current, int current_size, char* latest,

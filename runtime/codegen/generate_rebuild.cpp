@@ -32,10 +32,11 @@ std::string string_member(std::string_view record, std::string_view name) {
     std::string value;
     for (size_t i = found == record.npos ? record.size() : found + key.size();
          i < record.size() && record[i] != '"'; ++i) {
-        if (record[i] == '\\' && ++i == record.size()) {
+        const bool escaped = record[i] == '\\';
+        if (escaped && ++i == record.size()) {
             break;
         }
-        value += record[i];
+        value += escaped && record[i] == 'n' ? ' ' : record[i];  // texts are shown in one line
     }
     return value;
 }
@@ -94,6 +95,12 @@ class ToolOutput {
             const fs::path bin = string_member(record, "toolchain_bin");
             if (!bin.empty() && is_folder(bin)) {
                 s.remembered_toolchain_bin = bin;
+            }
+            if (const std::string program = string_member(record, "program"); is_file(program)) {
+                s.expected_exe = program;
+            }
+            if (const std::string config = string_member(record, "game_config"); is_file(config)) {
+                s.made_config = config;
             }
         } else if (event == "phase") {
             const std::string text = message.empty() ? string_member(record, "phase") : message;
@@ -213,6 +220,7 @@ int succeed(const Job& job, const std::string& result, char* out, int out_size, 
 
 int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo) {
     const std::string disc_path = disc ? disc : "";
+    s.made_disc = disc_path;
     if (!s.usable || s.build_dir.empty()) {
         return job.fail("CMake build environment is not available.");
     }
@@ -224,8 +232,8 @@ int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo)
         return job.fail("Select a playable disc image before optimizing FMV.");
     }
     job.report(CHECKING_TOOLS, CHECKING_TOOLS_AT);
-    if (!host_system_toolchain_ready()) {
-        return job.fail(MISSING_BUILD_TOOLS);
+    if (const std::string missing = missing_build_tools(); !missing.empty()) {
+        return job.fail(missing);
     }
     s.toolchain_bin.clear();
     if (!find_python()) {
@@ -311,6 +319,7 @@ int host_prepare_generate(const char* disc, char* out, int out_size, char* error
         return 0;
     }
     job.report("Starting tessarune generate…", 0.02f);
+    s.made_disc = disc;
     const fs::path game_config = game_config_for(disc);
     host_update_disc_set(game_config, progress, context);
 

@@ -17,6 +17,7 @@
 #include "guest/dispatch_state.h"
 #include "settings/folders.h"
 #include "support/ascii.h"
+#include "support/child_process.h"
 #include "support/environment.h"
 #include "support/ini_document.h"
 
@@ -219,8 +220,9 @@ std::string choose_command(const OverlayWorkerInputs& inputs, const Toolchain& t
     return own_command(inputs, tools, backend, captures, cache);
 }
 
-void set_up_compiler(const OverlayWorkerInputs& inputs, const fs::path& captures,
-                     const fs::path& cache) {
+// Returns what the player should know about it, or nothing.
+const char* set_up_compiler(const OverlayWorkerInputs& inputs, const fs::path& captures,
+                            const fs::path& cache) {
     const Toolchain tools = find_toolchain(inputs);
     const bool gcc = (tools.usable || !inputs.gcc_command.empty()) &&
                      (autocompile_toolchain_available() || !tools.gcc.empty());
@@ -228,10 +230,15 @@ void set_up_compiler(const OverlayWorkerInputs& inputs, const fs::path& captures
     const std::string command = choose_command(inputs, tools, backend, captures, cache);
     if (environment_switch("PSX_OVERLAY_AUTOCOMPILE_OFF").value_or(false)) {
         std::puts("tessarune: overlay autocompile disabled by environment");
-        return;
+        return nullptr;
     }
     if (command.empty()) {
-        return;
+        return nullptr;
+    }
+    if (backend == OverlayBackend::TCC && !is_in_path("tcc") &&
+        !path_exists(tools.folder / "tcc/tcc") && inputs.tcc_command.empty() &&
+        !environment_text("PSX_OVERLAY_AUTOCOMPILE_CMD")) {
+        return "No C compiler: this game may run slowly until the package gcc is installed";
     }
     const char* folder = environment_text("PSX_OVERLAY_AUTOCOMPILE_CWD");
     autocompile_configure({command, folder ? folder : inputs.project_root, cache, captures,
@@ -242,6 +249,7 @@ void set_up_compiler(const OverlayWorkerInputs& inputs, const fs::path& captures
     if (path_exists(captures)) {  // what the last session captured at its end
         code_provider_active()->request();
     }
+    return nullptr;
 }
 
 }  // namespace
@@ -254,11 +262,12 @@ fs::path resolve_overlay_capture_path(const fs::path& project_root, const fs::pa
                                    : folder / CAPTURE_FILE;
 }
 
-void prepare_overlays(const OverlayWorkerInputs& inputs) {
+const char* prepare_overlays(const OverlayWorkerInputs& inputs) {
     TessaruneV4::HostLaunchTimingScope timing(TessaruneV4::HostLaunchStage::OVERLAY_WORKER);
     const fs::path cache = inputs.folder / "cache";
     const fs::path captures = open_capture_store(inputs);
     open_libraries(inputs, cache);
-    set_up_compiler(inputs, captures, cache);
+    const char* news = set_up_compiler(inputs, captures, cache);
     timing.mark_ok();
+    return news;
 }

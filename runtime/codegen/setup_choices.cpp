@@ -192,7 +192,8 @@ void psx_game_codegen_relaunch_or_exit(const char* disc, const char* executable)
     const bool named_by_script = !s.start.program.empty() && !is_file(s.start.program);
     std::vector<std::string> arguments = {named_by_script ? s.start.program : program,
                                           "--launcher"};
-    if (named_by_script && !s.game_config.empty()) {
+    const bool has_own_config = !s.made_config.empty() && chosen_disc == s.made_disc;
+    if ((named_by_script || has_own_config) && !s.game_config.empty()) {
         arguments.insert(arguments.end(), {"--game", game_config_for(chosen_disc)});
     }
     // The set-up that was asked for is done.

@@ -193,6 +193,11 @@ bool overlay_cache_configured() {
 
 // ---- The build folder ----
 
+// The recompiler's note on what it has built: the program's name, and the game's configuration.
+fs::path made_program_note() {
+    return s.build_dir / (std::string("tessarune_exe_name-") + s.config->cmake_target + ".txt");
+}
+
 // False when what is built there could not be named to the launcher.
 bool resolve_build_dir() {
     if (const char* named = variable(s.config->build_dir_variable, "TESSARUNE_BUILD_DIR")) {
@@ -208,8 +213,7 @@ bool resolve_build_dir() {
             s.project_root /
             (found != std::end(probes) ? *found : usual_text(s.config->build_dir, "build-release"));
     }
-    const std::string note = std::string("tessarune_exe_name-") + s.config->cmake_target + ".txt";
-    const std::string named = first_line_of(s.build_dir / note);
+    const std::string named = first_line_of(made_program_note());
     s.expected_exe = s.build_dir / usual_text(named.c_str(), s.config->exe_basename);
     constexpr size_t LONGEST = 511;
     return s.expected_exe.native().size() <= LONGEST;
@@ -344,6 +348,27 @@ int check_setup(const CodegenHostConfig* config) {
     return missing ? 2 : 0;
 }
 
+// A program without a game has made one with it, and is opened again: the player means that one.
+void forward_to_made_program(const CodegenHostConfig* config, int argc, char** argv) {
+    s.config = config;
+    const char* force = variable(config->force_setup_variable, "TESSARUNE_FORCE_SETUP");
+    if (psx_bios_registry_seeded_count() > 0 || force || !discover_project_root() ||
+        !resolve_build_dir()) {
+        return;
+    }
+    std::ifstream note(made_program_note());
+    std::string name, game_config;
+    std::getline(note, name);
+    std::getline(note, game_config);
+    std::error_code error;
+    if (is_file(game_config) && is_file(s.expected_exe) &&
+        !fs::equivalent(s.expected_exe, "/proc/self/exe", error) && !error) {
+        std::vector<std::string> arguments(argv, argv + argc);
+        arguments.insert(arguments.end(), {"--game", game_config});
+        become_program(s.expected_exe, arguments);
+    }
+}
+
 void tessarune_codegen_host_forward_if_built(const CodegenHostConfig* config, int argc,
                                              char** argv) {
     const bool wanted = std::any_of(
@@ -353,6 +378,9 @@ void tessarune_codegen_host_forward_if_built(const CodegenHostConfig* config, in
         const int status = check_setup(config);
         std::fflush(stdout);
         std::exit(status);
+    }
+    if (complete(config)) {
+        forward_to_made_program(config, argc, argv);
     }
 }
 
@@ -427,6 +455,9 @@ int tessarune_codegen_host_sources_missing(const CodegenHostConfig* config) {
 }
 
 fs::path game_config_for(const std::string& disc) {
+    if (!s.made_config.empty() && disc == s.made_disc) {
+        return s.made_config;
+    }
     const auto& set = s.configured_discs;
     const bool of_this_game =
         disc == s.start.disc || std::find(set.begin(), set.end(), disc) != set.end();

@@ -56,6 +56,9 @@ struct CodegenHostState {
     bool bios_chosen = false;  // the player, or an earlier run, has said which
     std::vector<std::string> wizard_discs;
 
+    // What the recompiler has told of the last disc: the game's own configuration.
+    std::string made_disc, made_config;
+
     std::string toolchain_note;     // what to do about missing build tools
     std::string loop_breaker_note;  // why generating again would not help
 
@@ -114,6 +117,7 @@ extern const char MISSING_BUILD_TOOLS[];
 
 bool find_python();
 bool host_system_toolchain_ready();
+std::string missing_build_tools();  // what to tell the player; empty: all are there
 bool host_portable_cmake_ready();
 bool host_system_compiler_ready();
 bool resolve_toolchain_bin();

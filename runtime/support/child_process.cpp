@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sched.h>
 #include <spawn.h>
+#include <sys/stat.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -11,6 +12,9 @@
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <sstream>
+
+#include "support/environment.h"
 
 extern char** environ;
 
@@ -57,6 +61,20 @@ void ChildGroup::end(int signal) {
     if (leader_ != 0) {
         kill(-leader_, signal);
     }
+}
+
+bool is_in_path(std::string_view program) {
+    const char* path = environment_text("PATH");
+    std::istringstream folders(path ? path : "/usr/bin:/bin");
+    for (std::string folder; std::getline(folders, folder, ':');) {
+        const std::string file = folder + "/" + std::string(program);
+        struct stat status;
+        if (!folder.empty() && stat(file.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+            access(file.c_str(), X_OK) == 0) {
+            return true;
+        }
+    }
+    return false;
 }
 
 void work_in_background() {

@@ -35,6 +35,9 @@ struct ChildProcess {
     ChildGroup* group = nullptr;           // what the child leaves running ends with it, too
 };
 
+// Whether PATH has a program of this name.
+bool is_in_path(std::string_view program);
+
 // What the calling thread does from now on, and the programs that it starts, leaves the CPU to the
 // game whenever that wants it.
 void work_in_background();

@@ -11,6 +11,7 @@ from .bios_image import find_description, plain_description
 from .c_files import GENERATED_NOTE, OutputFolder
 from .compiler import CompileError, Compiler
 from .discovery import TranslationError
+from .endings import lead_group
 from .translate import translate_bios
 
 COMPILER_SECONDS = 1800
@@ -85,6 +86,7 @@ def build(options, work):
 
 
 def main(arguments):
+    lead_group()
     options = parse(arguments)
     folder = os.path.dirname(os.path.abspath(options.out))
     os.makedirs(folder, exist_ok=True)

@@ -1,5 +1,5 @@
-"""The tool's commands. The launcher relies on the options, on the progress records and on the exit
-status: 0 done, 1 failed, 2 wrong usage, 3 this is not the game's disc."""
+"""The recompiler's command: C code of a program for the console, and of the BIOS. The status is 0 when it is done,
+1 when it failed, 2 for wrong usage and 3 when this is not the game's disc."""
 
 import argparse
 import os
@@ -11,7 +11,6 @@ import time
 
 from .bios_image import find_description, plain_description
 from .bios_unit import registry_unit
-from .build import BuildError, run_rebuild
 from .c_files import OutputFolder
 from .disc import DiscError, open_disc
 from .discovery import TranslationError
@@ -24,7 +23,10 @@ EXIT_WRONG_DISC = 3
 
 
 def main(arguments):
-    options = _parse(arguments)
+    parser = argparse.ArgumentParser()
+    commands = parser.add_subparsers(dest="command", required=True)
+    add_generate(commands).set_defaults(run=run_generate)
+    options = parser.parse_args(arguments)
     signal.signal(signal.SIGTERM, lambda *_: sys.exit(EXIT_FAILED))  # and leave all in order
     progress = Progress(options.json_progress)
     try:
@@ -32,39 +34,22 @@ def main(arguments):
     except DiscError as problem:
         progress.error(str(problem))
         return EXIT_WRONG_DISC
-    except (TranslationError, BuildError, OSError) as problem:
+    except (TranslationError, OSError) as problem:
         progress.error(str(problem))
         return EXIT_FAILED
 
 
-def _parse(arguments):
-    parser = argparse.ArgumentParser(prog="tessarune_cli.py")
-    commands = parser.add_subparsers(dest="command", required=True)
-
+def add_generate(commands):
     generate = commands.add_parser("generate", help="make C code of a game disc and of the BIOS")
+    generate.add_argument("--project-root", required=True)
+    generate.add_argument("--config", required=True, help="the game's game.toml")
     generate.add_argument("--disc", help="CUE, CHD or raw image, or a PS-X EXE; by default the first "
                                          "that game.toml names and that is there")
     generate.add_argument("--skip-bios", action="store_true", help="only translate the game")
     generate.add_argument("--bios", help="a retail BIOS image, translated beside the built-in one")
     generate.add_argument("--gen-marker", help="name of a file that the run must have written")
-    generate.set_defaults(run=run_generate)
-
-    rebuild = commands.add_parser("rebuild", help="build the program with the generated code")
-    rebuild.add_argument("--build-dir", required=True)
-    rebuild.add_argument("--target", required=True, help="the CMake target")
-    rebuild.add_argument("--exe-basename", required=True)
-    rebuild.add_argument("--disc")
-    rebuild.add_argument("--no-pgo", action="store_true")
-    rebuild.add_argument("--force-pgo", action="store_true", help="train on the game, then optimise")
-    rebuild.add_argument("--pgo-video", action="store_true", help="train on its films")
-    rebuild.add_argument("--prune-after", choices=["build-intermediates"])
-    rebuild.set_defaults(run=run_rebuild)
-
-    for command in (generate, rebuild):
-        command.add_argument("--project-root", required=True)
-        command.add_argument("--config", required=True, help="the game's game.toml")
-        command.add_argument("--json-progress", action="store_true")
-    return parser.parse_args(arguments)
+    generate.add_argument("--json-progress", action="store_true")
+    return generate
 
 
 def run_generate(options, progress):
@@ -72,25 +57,27 @@ def run_generate(options, progress):
     root = os.path.abspath(options.project_root)
     config = GameConfig(options.config, root)
     disc = options.disc or next(filter(os.path.isfile, config.discs), None)
-    if disc:
-        progress.phase("disc", "Reading the disc…", 0.02)
-        game = GameTranslation(open_disc(disc), config, progress.part(0.15, 0.98))
-
+    image = disc and open_disc(disc)
     if not options.skip_bios:
         progress.phase("bios", "Translating the BIOS…", 0.05)
         generate_bios(root, config, options.bios, progress)
-
-    if disc:
-        config.record_layout(game.boot_file[1])
-        written, functions, instructions = game.run()
-        progress.log(f"{functions} functions of the game, {instructions} instructions")
-        for address, why in sorted(game.gaps.items()):
-            progress.log(f"0x{address:08X} is left to the interpreter: {why}")
+    if image:
+        written = generate_game(image, config, progress, progress.part(0.15, 0.98))
         if options.gen_marker and options.gen_marker not in written:
             raise TranslationError(f"{options.gen_marker} was expected, but this game's files are "
                                    f"named {config.stem}")
     progress.phase("done", f"Sources ready after {time.monotonic() - started:.0f} s", 1.0)
     return 0
+
+
+def generate_game(image, config, progress, show):
+    """Translates the game on the disc. Returns the names of all files that were written."""
+    game = GameTranslation(image, config, show)
+    written, functions, instructions = game.run()
+    progress.log(f"{functions} functions of the game, {instructions} instructions")
+    for address, why in sorted(game.gaps.items()):
+        progress.log(f"0x{address:08X} is left to the interpreter: {why}")
+    return written
 
 
 def generate_bios(root, config, retail_image, progress):

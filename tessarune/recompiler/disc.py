@@ -1,42 +1,17 @@
-"""Reads files from the player's disc image: a CUE sheet with BIN tracks, a CHD, or a raw image."""
+"""Reads files from the player's disc image."""
 
 import os
+import pathlib
 import re
+import subprocess
+import weakref
 
+ROOT = pathlib.Path(__file__).resolve().parents[2]
 SECTOR_DATA = 2048
-RAW_SECTOR = 2352
 
 
 class DiscError(Exception):
     """The disc image is not the right one; the message tells the player why."""
-
-
-class RawTrack:
-    """The first track of a disc in a plain file."""
-
-    def __init__(self, path, offset=0):
-        self.file = open(path, "rb")
-        self.offset = offset
-        head = self._at(16 * RAW_SECTOR, RAW_SECTOR)
-        self.sector_size = RAW_SECTOR if head[:12] == b"\0" + b"\xff" * 10 + b"\0" else SECTOR_DATA
-
-    def _at(self, position, length):
-        self.file.seek(self.offset + position)
-        return self.file.read(length)
-
-    def sector(self, number):
-        sector = self._at(number * self.sector_size, self.sector_size)
-        if len(sector) < self.sector_size:
-            raise DiscError(f"{self.file.name} was cut short: sector {number} is missing")
-        return data_of_sector(sector)
-
-
-def data_of_sector(sector):
-    """The 2048 data bytes of a sector, whatever else it carries."""
-    if len(sector) == SECTOR_DATA:
-        return sector
-    start = 24 if sector[15:16] == b"\x02" else 16
-    return sector[start : start + SECTOR_DATA]
 
 
 def open_disc(path):
@@ -45,25 +20,46 @@ def open_disc(path):
     with open(path, "rb") as file:
         if file.read(8) == b"PS-X EXE":
             return BareProgram(path)
-    kind = os.path.splitext(path)[1].lower()
-    if kind == ".cue":
-        return Disc(_first_track_of_cue(path))
-    if kind == ".chd":
-        from .chd import ChdTrack
-
-        return Disc(ChdTrack(path))
-    return Disc(RawTrack(path))
+    return Disc(Sectors(path))
 
 
-def _first_track_of_cue(path):
-    with open(path, encoding="utf-8", errors="surrogateescape") as file:
-        match = re.search(r'^\s*FILE\s+(?:"([^"]*)"|(\S+))', file.read(), re.MULTILINE | re.IGNORECASE)
-    if not match:
-        raise DiscError(f"{path} names no track file")
-    track = os.path.join(os.path.dirname(path), match.group(1) or match.group(2))
-    if not os.path.isfile(track):
-        raise DiscError(f"the track file {track} of {path} is missing")
-    return RawTrack(track)
+class Sectors:
+    """The data of an image, read by the program's own reader (tessarune/disc_sectors.cpp), so that both take the
+    same images."""
+
+    MOST = 512  # asked for at once: more would not fit into a pipe
+
+    def __init__(self, path):
+        reader = os.environ.get("DISC_SECTORS") or next(iter(sorted(ROOT.glob("build-*/disc_sectors"))), None)
+        if not reader:
+            raise DiscError("reading discs needs the program disc_sectors; ./play builds it, or "
+                            "cmake --build build-release --target disc_sectors")
+        self.process = subprocess.Popen([reader, path], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                                        stderr=subprocess.PIPE)
+        weakref.finalize(self, _end, self.process)
+
+    def read(self, first, count):
+        data = b""
+        for start in range(first, first + count, self.MOST):
+            numbers = range(start, min(start + self.MOST, first + count))
+            try:
+                self.process.stdin.write("".join(f"{number}\n" for number in numbers).encode())
+                self.process.stdin.flush()
+            except BrokenPipeError:
+                pass
+            data += self.process.stdout.read(SECTOR_DATA * len(numbers))
+            if len(data) < SECTOR_DATA * (numbers.stop - first):
+                raise DiscError(self.process.stderr.read().decode(errors="replace").strip())
+        return data
+
+
+def _end(process):
+    for pipe in (process.stdin, process.stdout, process.stderr):
+        try:
+            pipe.close()
+        except BrokenPipeError:
+            pass
+    process.wait()
 
 
 class BareProgram:
@@ -88,9 +84,9 @@ class BareProgram:
 class Disc:
     """The ISO 9660 file system on the first track."""
 
-    def __init__(self, track):
-        self.track = track
-        volume = track.sector(16)
+    def __init__(self, sectors):
+        self.sectors = sectors
+        volume = sectors.read(16, 1)
         if volume[1:6] != b"CD001":
             raise DiscError("the image holds no file system of a game disc")
         self.root = self._record(volume, 156)
@@ -102,7 +98,7 @@ class Disc:
 
     def _read(self, sector, length):
         count = (length + SECTOR_DATA - 1) // SECTOR_DATA
-        return b"".join(self.track.sector(sector + i) for i in range(count))[:length]
+        return self.sectors.read(sector, count)[:length]
 
     def _find(self, directory, name):
         data = self._read(*directory)

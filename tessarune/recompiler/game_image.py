@@ -1,13 +1,13 @@
 """The game's main executable as the recompiler sees it: text with patches, and where to begin."""
 
+import hashlib
+import json
 import os
 import re
 import tomllib
 
-from .c_files import write_if_changed
 from .code_space import PHYSICAL, CodeSpace, Segment
 from .discovery import Discovery, TranslationError
-from .executable import memory_layout
 from .guesses import follow_everything
 from .screen_sites import ScreenSites
 from .trial import TrialOptions
@@ -66,7 +66,7 @@ class GameConfig:
     def __init__(self, path, project_root):
         self.path = path
         with open(path, "rb") as file:
-            document = tomllib.load(file)
+            self.document = document = tomllib.load(file)
         game = document.get("game") or document.get("program") or {}
         recompiler = document.get("recompiler")
         if recompiler is None:
@@ -74,7 +74,8 @@ class GameConfig:
         self.project_root = project_root
         self.discs = [os.path.join(project_root, disc)
                       for disc in game.get("discs", [game["disc"]] if "disc" in game else [])]
-        self.boot_name = os.path.basename(game.get("exe") or game.get("rom") or "")
+        self.boot_program = os.path.join(project_root, game.get("exe") or game.get("rom") or "")
+        self.boot_name = os.path.basename(self.boot_program)
         self.out_dir = os.path.join(project_root, recompiler.get("out_dir", "generated"))
         self.stem = recompiler.get("out_stem") or self._stem(self.boot_name)
         self.whole_image = recompiler.get("discovery", "whole-image") == "whole-image"
@@ -90,11 +91,12 @@ class GameConfig:
             for address in recompiler.get(key, [])
         ] + document.get("data_shards", {}).get("funcs", [])
 
-    def record_layout(self, program):
-        """The program that will be built finds the game where this disc puts it."""
-        with open(self.path, encoding="utf-8") as file:
-            text = file.read()
-        write_if_changed(self.path, with_layout(text, memory_layout(program)))
+    def digest(self):
+        """Of all that translation takes from here. Where the discs lie, and what only players see, is not in it."""
+        game = {key: value for key, value in self.document.get("game", {}).items() if key in ("exe", "rom")}
+        text = json.dumps({**self.document, "game": game, "runtime": {}, "controller": {}, "video": {}, "audio": {}},
+                          default=str)
+        return hashlib.sha256(f"{text} {self.read_seeds()}".encode()).hexdigest()
 
     @staticmethod
     def _stem(name):

@@ -12,6 +12,7 @@ from time import monotonic
 from .captures import CaptureError, find_functions, read_captures, segments_of
 from .code_space import PHYSICAL
 from .compiler import CompileError, Compiler, worker_count
+from .endings import lead_group
 from .game_image import Patches
 from .library_folder import LibraryFolder, folder_name, pages_of
 from .overlay_library import PAGE, CapturedBytes, function_records, group_by_page
@@ -133,6 +134,7 @@ def history(latest, seen):
 
 
 def main(arguments):
+    lead_group()
     options = parse(arguments)
     try:
         run = Run(options)

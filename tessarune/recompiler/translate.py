@@ -5,7 +5,7 @@ import zlib
 
 from . import bios_unit, game_unit, overlay_unit
 from .bios_image import BiosImage
-from .c_files import OutputFolder
+from .c_files import OutputFolder, write_if_changed
 from .disc import DiscError
 from .discovery import Discovery, TranslationError
 from .executable import HEADER_SIZE, Executable
@@ -91,7 +91,8 @@ class GameTranslation:
         text_crc = zlib.crc32(self.boot_file[1][HEADER_SIZE:])
         folder.write(f"{stem}_dispatch.c",
                      game_unit.dispatch_unit(functions, self.executable.load_address, text_crc, dialect))
-        folder.write(*self.boot_file)  # the program takes the game's place in RAM from its header
+        # The program takes the game's place in RAM from its header. A disc may call it as it likes.
+        write_if_changed(self.config.boot_program, self.boot_file[1])
         folder.finish()
         unused = self.config.patches.unused()
         if unused:

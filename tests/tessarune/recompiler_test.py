@@ -1,6 +1,7 @@
 """The recompiler on small pieces of machine code, and its command line."""
 
 import json
+import os
 import pathlib
 import struct
 import subprocess
@@ -11,19 +12,20 @@ import unittest
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 sys.path[:0] = [str(ROOT / "tessarune"), str(ROOT / "tools")]
-from game_config import config_text  # noqa: E402
+from building.games import config_text, game_on  # noqa: E402
 from guest.disc import Disc  # noqa: E402
 from recompiler.c_files import OutputFolder  # noqa: E402
 from recompiler.code_space import CodeSpace, Segment  # noqa: E402
 from recompiler.discovery import Discovery, TranslationError  # noqa: E402
 from recompiler.disc import DiscError, open_disc  # noqa: E402
 from recompiler.functions import divide  # noqa: E402
+from recompiler.game_image import GameConfig  # noqa: E402
 from recompiler.game_unit import GameDialect, dispatch_unit, entry_texts  # noqa: E402
 from recompiler.guesses import follow_stored_addresses  # noqa: E402
 from recompiler.overlay_unit import OverlayUnit, home_slot, tables_unit  # noqa: E402
 from recompiler.mips import decode  # noqa: E402
 from recompiler.timing import time_instructions  # noqa: E402
-from recompiler.translate import translate_bios  # noqa: E402
+from recompiler.translate import GameTranslation, translate_bios  # noqa: E402
 
 BASE = 0x80010000
 NOP, JR_RA = 0, 0x03E00008
@@ -204,11 +206,30 @@ class OtherGames(unittest.TestCase):
         text = (ROOT / "game.toml").read_text()
         program = b"PS-X EXE" + bytes(8) + b"".join(
             word.to_bytes(4, "little") for word in (0x80020100, 0, 0x80020000, 0x1234)) + bytes(2016)
-        config, usual = tomllib.loads(config_text(text, "SLES_012.34", program)), tomllib.loads(text)
-        self.assertEqual((config["game"]["id"], config["game"]["exe"], config["recompiler"]["out_stem"]),
-                         ("SLES-01234", "generated/SLES_012.34", "SCUS_977.31"))
+        discs, serials = ["/1.cue", "/2.cue"], ["SLES-01234", "SLES-11234"]
+        config = tomllib.loads(config_text(text, "SLES_012.34", program, "generated/discs/x", discs, serials))
+        usual = tomllib.loads(text)
+        self.assertEqual((config["game"]["id"], config["game"]["region"], config["recompiler"]["out_stem"]),
+                         ("SLES-01234", "PAL", "SCUS_977.31"))
         self.assertEqual((config["game"]["entry_pc"], config["game"]["text_size"]), ("0x80020100", "0x2000"))
+        self.assertEqual((config["game"]["discs"], config["game"]["disc_serials"]), (discs, serials))
         self.assertEqual(config["controller"], usual["controller"])
+
+    def test_a_program_may_have_the_name_of_a_generated_file(self):
+        boot = pathlib.Path(os.environ["GUEST_PROGRAM"]).read_bytes()
+        disc = Disc("GAME")
+        disc.add("SYSTEM.CNF", b"BOOT=cdrom:SCUS_977.31_code.c;1")
+        disc.add("SCUS_977.31_code.c", boot)
+        with tempfile.TemporaryDirectory() as folder:
+            disc.write(f"{folder}/disc.cue")
+            root = pathlib.Path(folder)
+            (root / "game.toml").write_text((ROOT / "game.toml").read_text())
+            (root / "game.functions").write_text("")
+            game = game_on(root, [f"{folder}/disc.cue"])
+            config = GameConfig(game.config, folder)
+            GameTranslation(open_disc(game.disc), config, lambda *_: None).run()
+            self.assertIn("func_", pathlib.Path(config.out_dir, "SCUS_977.31_code.c").read_text())
+            self.assertEqual(pathlib.Path(config.boot_program).read_bytes(), boot)
 
 
 class CommandLine(unittest.TestCase):
@@ -219,7 +240,7 @@ class CommandLine(unittest.TestCase):
         with tempfile.TemporaryDirectory() as folder:
             disc = pathlib.Path(folder, "wrong.iso")
             disc.write_bytes(bytes(2048 * 20))
-            result = self.run_tool(ROOT / "tessarune/tessarune_cli.py", "generate", "--project-root",
+            result = self.run_tool(ROOT / "tessarune/translate.py", "generate", "--project-root",
                                    folder, "--config", ROOT / "game.toml", "--disc", disc,
                                    "--json-progress")
         self.assertEqual(result.returncode, 3)
@@ -240,22 +261,6 @@ class CommandLine(unittest.TestCase):
                 disc.write_bytes(data)
                 with self.assertRaisesRegex(DiscError, r"\w+ \w+"):
                     open_disc(str(disc)).boot_file()
-
-    def test_a_game_that_fails_in_training_fails_the_rebuild(self):
-        with tempfile.TemporaryDirectory() as folder:
-            pathlib.Path(folder, "CMakeLists.txt").write_text(
-                "cmake_minimum_required(VERSION 3.16)\nproject(p C)\nadd_executable(game game.c)\n"
-                "set_target_properties(game PROPERTIES OUTPUT_NAME game_training)\n")
-            pathlib.Path(folder, "game.c").write_text("int main(void) { return 7; }\n")
-            result = self.run_tool(ROOT / "tessarune/tessarune_cli.py", "rebuild", "--project-root",
-                                   folder, "--config", "game.toml", "--build-dir", f"{folder}/build",
-                                   "--target", "game", "--exe-basename", "game", "--disc", "game.cue",
-                                   "--force-pgo", "--json-progress")
-            # The next build is a usual one.
-            self.assertRegex(pathlib.Path(folder, "build/CMakeCache.txt").read_text(),
-                             r"(?m)^AZUZIRA_PROFILE:\w+=$")
-        self.assertEqual(result.returncode, 1, result.stderr)
-        self.assertIn("ended with 7", json.loads(result.stdout.splitlines()[-1])["message"])
 
     def test_a_disc_set_replaces_only_the_list_of_discs(self):
         script = ROOT / "tessarune/tools/new_project_layout/update_disc_set.py"

@@ -4,8 +4,14 @@
 import argparse
 import json
 import os
+import pathlib
 import re
 import sys
+
+ROOT = pathlib.Path(__file__).resolve().parents[3]
+sys.path.insert(0, str(ROOT / "tessarune"))
+from building.games import game_on  # noqa: E402
+from recompiler.disc import DiscError  # noqa: E402
 
 
 def with_discs(text, discs):
@@ -37,12 +43,16 @@ def main():
     if missing:
         sys.exit(f"error: there is no disc image {missing[0]}")
     try:
+        if os.path.realpath(options.game_toml) == str(ROOT / "game.toml"):
+            # It stands for whatever game the player has, and each has its own.
+            game_on(ROOT, options.discs)
+            return
         with open(options.game_toml, encoding="utf-8") as file:
             text = with_discs(file.read(), options.discs)
         with open(options.game_toml + ".new", "w", encoding="utf-8") as file:
             file.write(text)
         os.replace(options.game_toml + ".new", options.game_toml)
-    except (OSError, ValueError) as problem:
+    except (OSError, ValueError, DiscError) as problem:
         sys.exit(f"error: {options.game_toml}: {problem}")
 
 

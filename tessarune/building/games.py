@@ -1,0 +1,93 @@
+"""One place decides which game a disc holds, and where its configuration, its code and its program lie: the
+demonstration game has fixed ones, every other game a folder of its own in generated/discs. Games are told
+apart by the program that the console starts."""
+
+import dataclasses
+import json
+import os
+import pathlib
+import re
+import tomllib
+import zlib
+
+from recompiler.c_files import write_if_changed
+from recompiler.disc import BareProgram, DiscError, open_disc
+from recompiler.executable import Executable, memory_layout
+from recompiler.game_image import with_layout
+
+DEMO_DISC = "build-release/demo/demo.cue"
+PROGRAM = "TinplateDerby_Recompiled"
+REGIONS = {"U": "NTSC-U", "E": "PAL", "P": "NTSC-J"}  # third letter of the serial
+
+
+@dataclasses.dataclass
+class Game:
+    key: str
+    disc: str
+    config: pathlib.Path  # its game.toml
+    target: str  # of CMake
+    program: str  # its name in the build folder
+
+
+def demo_game(root):
+    return Game("demo", str(root / DEMO_DISC), root / "demo/game.toml", "ver-azuzira", PROGRAM)
+
+
+def game_on(root, discs):
+    """The game that the first of these discs starts. The others belong to it, too. Writes its game.toml."""
+    disc = os.path.abspath(discs[0])
+    if os.path.realpath(disc) == os.path.realpath(root / DEMO_DISC):
+        return demo_game(root)
+    image = open_disc(disc)
+    if isinstance(image, BareProgram):
+        raise DiscError(f"{disc} is a program, not the image of a disc")
+    name, contents = image.boot_file()
+    Executable(contents)  # or it says why not
+    key = f"{re.sub(r'[^A-Za-z0-9_.]', '_', name)}-{zlib.crc32(contents):08X}"
+    folder = root / "generated/discs" / key
+    text = (root / "game.toml").read_text(encoding="utf-8")
+    write_if_changed(folder / "game.toml",
+                     config_text(text, name, contents, f"generated/discs/{key}", *disc_set(folder, discs, name)))
+    return Game(key, disc, folder / "game.toml", f"game-{key}", f"{PROGRAM}-{key}")
+
+
+def disc_set(folder, discs, boot_name):
+    """All discs of the game with their serials. They are named once; then the first will do."""
+    discs = [os.path.abspath(disc) for disc in discs]
+    if len(discs) == 1:
+        try:
+            with open(folder / "game.toml", "rb") as file:
+                known = tomllib.load(file)["game"]
+            if known["discs"][0] == discs[0]:
+                return known["discs"], known["disc_serials"]
+        except (OSError, tomllib.TOMLDecodeError, LookupError):
+            pass
+    return discs, [serial_of(boot_name), *(serial_of(open_disc(disc).boot_file()[0]) for disc in discs[1:])]
+
+
+def serial_of(boot_name):
+    """SLES-01234 for the boot program SLES_012.34; empty for other names."""
+    found = re.fullmatch(r"([A-Z]{4})[_-](\d{3})\.?(\d{2})", boot_name.upper())
+    return f"{found[1]}-{found[2]}{found[3]}" if found else ""
+
+
+def config_text(text, name, contents, folder, discs, serials):
+    """The project's game.toml for the disc that starts this program. The generated files keep their names."""
+    serial = serial_of(name)
+    usual = pathlib.Path(tomllib.loads(text)["game"]["exe"]).name
+    values = {
+        "name": name,
+        "id": serial,
+        "region": REGIONS.get(serial[2:3], ""),
+        "window_title": name,
+    }
+    if name.upper() == usual.upper():  # an edition of the project's own game
+        values = {}
+    values |= {"exe": f"{folder}/disc/{name}", "out_dir": folder}
+    for key, value in values.items():
+        text = re.sub(rf'^{key} = ".*?"', lambda _: f"{key} = {json.dumps(value)}", text, flags=re.MULTILINE)
+    lists = "".join(f"{key} = {json.dumps(values, ensure_ascii=False)}\n"
+                    for key, values in (("discs", discs), ("disc_serials", serials)))
+    text = text.replace("[game]\n", f"[game]\n{lists}", 1)
+    return with_layout(text, memory_layout(contents)).replace(
+        "[recompiler]\n", f'[recompiler]\nout_stem = "{usual}"\n', 1)

@@ -1,0 +1,122 @@
+"""One run at a time works in the project's folder. All that it starts holds its lock, and ends with it; the run
+itself ends with whoever started it."""
+
+import fcntl
+import hashlib
+import os
+import pathlib
+import signal
+import subprocess
+import sys
+
+from recompiler.c_files import write_if_changed
+from recompiler.endings import end_with_parent
+
+from .problems import BuildError, first_problem
+
+PATIENCE = 10  # seconds until a tool that was asked to end is made to
+
+
+class Job:
+    """`news` tells the player (see news.py)."""
+
+    def __init__(self, root, news):
+        self.root = pathlib.Path(root).resolve()
+        self.news = news
+        self.made = self.root / "build-release/made"  # what was made from what
+        self.log = self.root / "build-release/setup.log"
+        self.children = []
+
+    def __enter__(self):
+        parent = os.getppid()
+        end_with_parent()
+        for number in (signal.SIGTERM, signal.SIGINT, signal.SIGHUP):
+            signal.signal(number, lambda number, _: sys.exit(128 + number))
+        if os.getppid() != parent:
+            sys.exit(1)
+        try:
+            self.made.mkdir(parents=True, exist_ok=True)
+            self.lock = open(self.made / "lock", "a")
+        except OSError:
+            raise BuildError(f"cannot write to {self.root}") from None
+        try:
+            fcntl.flock(self.lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
+        except BlockingIOError:
+            self.news.say("Waiting for another run in this folder")
+            fcntl.flock(self.lock, fcntl.LOCK_EX)
+        try:
+            self.log.write_text("")
+        except OSError:
+            pass
+        return self
+
+    def __exit__(self, *_):
+        for process in self.children:
+            self.end(process)
+        self.lock.close()
+
+    def end(self, process):
+        """With all that it has started."""
+        for number in (signal.SIGTERM, signal.SIGKILL):
+            try:
+                if process.poll() is None:
+                    os.killpg(process.pid, number)
+                process.wait(PATIENCE)
+                break
+            except (ProcessLookupError, subprocess.TimeoutExpired):
+                pass
+        self.children.remove(process)
+
+    def start(self, command, **options):
+        try:
+            process = subprocess.Popen(command, stdin=subprocess.DEVNULL, start_new_session=True,
+                                       preexec_fn=end_with_parent, pass_fds=[self.lock.fileno()], **options)
+        except FileNotFoundError:
+            raise BuildError(f"the build needs {command[0]}, which is not installed") from None
+        self.children.append(process)
+        return process
+
+    def run(self, command, on_line=lambda line: None, **options):
+        """Runs a tool and returns when it has succeeded. Its errors become ours, the log has all that it says."""
+        output = []
+        process = self.start([str(word) for word in command], text=True, errors="replace",
+                             stdout=subprocess.PIPE, stderr=subprocess.STDOUT, **options)
+        try:
+            for line in process.stdout:
+                on_line(line)
+                output.append(line.rstrip())
+            status = process.wait()
+        finally:
+            process.stdout.close()
+            self.end(process)
+            try:
+                with open(self.log, "a", encoding="utf-8") as log:
+                    log.write("\n".join(output) + "\n")
+            except OSError:  # on a full disk
+                pass
+        if status != 0:
+            raise BuildError(first_problem(output) or f"{command[0]} ended with {status}; see {self.log}", output)
+
+    def once(self, result, inputs, make):
+        """Calls `make` unless the file `result` is there and was made from the same inputs, a text that
+        changes with them. Whoever is interrupted leaves no mark that it is done."""
+        mark = self.made / str(result.relative_to(self.root)).replace("/", ":")
+        try:
+            if result.exists() and mark.read_text() == inputs:
+                return
+            mark.unlink()
+        except FileNotFoundError:
+            pass
+        make()
+        write_if_changed(str(mark), inputs)
+
+    def digest(self, *names):
+        """Of these files and folders of the project."""
+        found = hashlib.sha256()
+        for name in names:
+            path = self.root / name
+            for file in sorted(path.rglob("*")) if path.is_dir() else [path]:
+                if file.is_file() and file.suffix != ".pyc":
+                    data = file.read_bytes()
+                    found.update(f"{file.relative_to(self.root)} {len(data)}\n".encode() + data)
+        return found.hexdigest()

@@ -1,0 +1,32 @@
+"""Our tools end together with whoever started them, and so does all that they have started."""
+
+import os
+import signal
+import sys
+
+
+def end_with_parent():
+    """The calling process, and the program that it becomes, is asked to end when its parent is gone."""
+    if sys.platform == "linux":
+        import ctypes
+
+        PR_SET_PDEATHSIG = 1
+        ctypes.CDLL(None).prctl(PR_SET_PDEATHSIG, signal.SIGTERM)
+
+
+def lead_group():
+    """For a tool's first line: its compilers are in its group, and get the signal that ends it, too."""
+    parent = os.getppid()
+    end_with_parent()
+    if os.getpgrp() != os.getpid():
+        os.setpgid(0, 0)
+
+    def end(number, _):
+        signal.signal(number, signal.SIG_IGN)
+        os.killpg(0, signal.SIGTERM)
+        sys.exit(1)  # and leave all in order
+
+    for number in (signal.SIGTERM, signal.SIGINT, signal.SIGHUP):
+        signal.signal(number, end)
+    if os.getppid() != parent:  # it was gone before we could ask
+        end(signal.SIGTERM, None)
