@@ -5,7 +5,8 @@
 #include "maths.h"
 
 enum {
-    PATIENCE = 25,  // frames
+    PATIENCE = 50,    // frames
+    LEAST_WAY = 350,  // in that time; a car that is pressed against a wall only jitters
     BACK_OFF = 45,
     GO_AROUND = 90,
     LOOK_AHEAD = 900,  // rather a barrel before the car than one behind it
@@ -14,9 +15,10 @@ enum {
 };
 
 typedef struct Mind {
-    int stood;   // frames without getting on
-    int detour;  // frames left of it
-    int side;    // how it steers there
+    int from_x, from_z;  // where it was
+    int frames;          // ago
+    int detour;          // frames left of it
+    int side;            // how it steers there
 } Mind;
 
 static Mind minds[CARS];
@@ -30,26 +32,38 @@ static Controls drive_around(Mind* mind, const Car* car) {
                                                                : mind->side};
 }
 
-// It is no better than whom it drives against: once it is ahead, it takes its time.
+// Whether it has hardly got on for a while.
+static int hangs(Mind* mind, int x, int z) {
+    if (mind->detour == 0 && ++mind->frames < PATIENCE) {
+        return 0;
+    }
+    const int way = distance(x - mind->from_x, z - mind->from_z);
+    mind->from_x = x;
+    mind->from_z = z;
+    mind->frames = 0;
+    return mind->detour == 0 && way < LEAST_WAY;
+}
+
+// It is hardly better than whom it drives against: once it is ahead, it takes its time.
 static int eagerness(int number) {
-    enum { USUAL = 200 };
+    enum { USUAL = 215, SLOWEST = 120 };
     const Driver* other = &drivers[!number];
-    const int lead = other->plays ? drivers[number].score - other->score * 9 / 10 : 0;
-    return lead > 0 ? maximum(80 - lead * 4, 0) : minimum(USUAL - lead, 256);
+    const int lead = other->plays ? drivers[number].score - other->score : 0;
+    return limited(USUAL - lead * 2, SLOWEST, 256);
 }
 
 Controls drive_by_itself(int number) {
     const Car* car = &cars[number];
     Mind* mind = &minds[number];
     const int pace = eagerness(number);
-    mind->stood = pace && magnitude(car->forward) < 1 << 8 ? mind->stood + 1 : 0;
-    if (mind->stood > PATIENCE && mind->detour < GO_AROUND) {
-        *mind = (Mind){.detour = BACK_OFF + GO_AROUND, .side = random_number() & 1 ? 256 : -256};
+    const int x = car->x >> 8, z = car->z >> 8;
+    if (hangs(mind, x, z)) {
+        mind->detour = BACK_OFF + GO_AROUND;
+        mind->side = random_number() & 1 ? 256 : -256;
     }
     if (mind->detour > 0) {
         return drive_around(mind, car);
     }
-    const int x = car->x >> 8, z = car->z >> 8;
     const int heading = car->heading >> 4;
     int to_x = 0, to_z = 0;
     find_barrel(x + (LOOK_AHEAD * sine(heading) >> 12), z + (LOOK_AHEAD * cosine(heading) >> 12),

@@ -43,7 +43,9 @@ void load_gallery(const LauncherModel& m) {
     gallery.serial = m.disc_serial;
     const char* given = m.game.artwork_root;
     const std::filesystem::path root =
-        given && *given ? std::filesystem::path(given) : launcher_artwork::root(asset(""));
+        given && *given
+            ? std::filesystem::path(given)
+            : launcher_artwork::root(std::filesystem::path(asset("artwork")).parent_path());
     int64_t pixels = 0;
     for (const std::filesystem::path& path : launcher_artwork::scan(root, m.disc_serial)) {
         LauncherTexture cover = launcher_texture_load(path);

@@ -1,11 +1,12 @@
 #include "launcher/screens/pictures.h"
 
-#include <SDL3/SDL.h>
 #include <imgui.h>
 
 #include <algorithm>
 #include <array>
 #include <fstream>
+
+#include "settings/folders.h"
 
 namespace {
 
@@ -31,13 +32,7 @@ std::string asset(std::string_view path) {
     if (drive || relative.starts_with('/')) {
         return relative;
     }
-    const char* folder = SDL_GetBasePath();
-    std::string base = folder ? folder : "";
-    std::replace(base.begin(), base.end(), '\\', '/');
-    if (!base.empty() && !relative.empty() && !base.ends_with('/')) {
-        base += '/';
-    }
-    return base + relative;
+    return brought_file(relative).string();
 }
 
 void load_pictures(const LauncherModel& m) {

@@ -223,7 +223,8 @@ int yx_bios_prepare(const char* bios, char* error, int error_size, BrannicLaunch
 }
 
 std::string disc_tool_folder(const std::string& program) {
-    return find_upward(exe_dir_from_argv(program.c_str()), DISC_TOOL).string();
+    const fs::path near = find_upward(exe_dir_from_argv(program.c_str()), DISC_TOOL);
+    return (near.empty() ? find_upward(running_program(), DISC_TOOL) : near).string();
 }
 
 int yx_prepare_disc(const char* source, char* out, int out_size, char* error, int error_size) {

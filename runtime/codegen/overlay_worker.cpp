@@ -70,7 +70,9 @@ CapturePlace find_capture_place(const fs::path& project_root, const fs::path& fo
     std::vector<fs::path> files = {project_root / ".tessarune.env", project_root / ".env"};
     fs::path above = folder;
     for (int level = 0; level < LEVELS; above = above.parent_path(), level++) {
-        files.push_back(above / ".tessarune.env");
+        if (const fs::path file = above / ".tessarune.env"; only_player_can_write(file)) {
+            files.push_back(file);
+        }
         if (above == above.parent_path()) {
             break;
         }

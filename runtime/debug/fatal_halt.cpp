@@ -2,12 +2,16 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 
+#include "app/notices.h"
 #include "app/shutdown.h"
 #include "debug/freeze_dump.h"
 #include "debug/hooks.h"
 #include "debug/run_report.h"
 #include "debug/server.h"
+#include "frontend/host_output.h"
+#include "support/assertions.h"
 #include "support/host_clock.h"
 
 std::atomic<const char*> g_psx_fatal_reason;
@@ -40,6 +44,21 @@ void serve_debugger() {
     }
 }
 
+// One sentence on the screen, in place of a window that vanishes.
+void tell_player() {
+    int listening = 0, port = 0;
+    debug_server_get_status(&listening, &port, nullptr);
+    if (listening || !g_host_output.window || !on_emulation_thread()) {
+        return;  // somebody is looking already, or nothing can be shown from here
+    }
+    std::error_code unknown;
+    const auto report = std::filesystem::current_path(unknown) / "psx_last_run_report.json";
+    show_notice(
+        Notice::WARNING, "The game has stopped",
+        "The game has stopped, as its own code ran into an error. What happened stands in " +
+            report.string());
+}
+
 }  // namespace
 
 void psx_fatal_halt(const char* message) {
@@ -52,6 +71,7 @@ void psx_fatal_halt(const char* message) {
     std::fprintf(stderr, "FATAL: %s\n", reason);
     write_run_report(reason, ReportFrom::PROGRAM);
     freeze_heartbeat_fatal_dump();
+    tell_player();
     serve_debugger();
     psx_limit_ending();
     end_program(EXIT_FAILURE);

@@ -81,7 +81,8 @@ ReportFile::ReportFile(const char* path) : path_(path), fd_(-1) {
     static std::atomic<unsigned> files;
     temporary_.format("%s.part%u", path, files.fetch_add(1));
     if (temporary_.complete()) {
-        fd_ = open(temporary_.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+        unlink(temporary_.c_str());  // of a run that was killed; a link there would lead elsewhere
+        fd_ = open(temporary_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644);
     }
     good_ = fd_ >= 0;
 }

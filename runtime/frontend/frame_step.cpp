@@ -50,6 +50,7 @@
 #include "gpu/presenter.h"
 #include "gpu/vblank.h"
 #include "guest/compiled_code.h"
+#include "input/card_files.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
 #include "input/pad_protocol.h"
@@ -60,7 +61,9 @@
 #include "settings/settings.h"
 #include "spu/audio_pump.h"
 #include "state/rewind.h"
+#include "state/save_slots.h"
 #include "state/selfcheck.h"
+#include "support/host_clock.h"
 
 namespace {
 
@@ -99,6 +102,8 @@ void run_background_steps() {
         host_span_end(HOST_SPAN_PROVIDER_POLL, span, 0);
         frame_work_end(WORK_PROVIDER, work);
     }
+    memcard_tell_unsaved(psx_host_mono_ms());
+    savestate_note_frame();
     int allowed = 0;
     const int disc = mod_runtime_disc_request(&allowed);
     if (psx_disc_tray_auto_poll(disc, allowed) > 0) {

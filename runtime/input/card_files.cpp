@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -16,6 +17,7 @@
 #include "mods/mod_changes.h"
 #include "support/assertions.h"
 #include "support/file_reader.h"
+#include "support/host_clock.h"
 #include "support/replace_file.h"
 
 namespace {
@@ -23,6 +25,15 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr size_t PATH_LIMIT = 511;
+
+// What the game wanted to save and could not. Games try again at once, so the player hears of it
+// only when it is still not stored a while later: once for each attempt.
+struct Unsaved {
+    std::bitset<CARD_SECTORS> frames;
+    std::string reason;
+    uint64_t first_ms = 0, last_ms = 0;  // at which it failed
+    bool told = false;
+};
 
 struct Card {
     CardContent file;   // what the file holds
@@ -35,12 +46,14 @@ struct Card {
     bool exchanged = false;          // for another, while the game runs
     int flush_result = MEMCARD_SAVED;
     std::string problem;
+    Unsaved unsaved;
 
     void remove() {
         storage.close();
         file = {};
         path.clear();
         problem.clear();
+        unsaved = {};
         present = dirty = extension_refused = exchanged = false;
         flush_result = MEMCARD_SAVED;
     }
@@ -292,6 +305,30 @@ int write_back(Card& card, std::string& reason) {
     return MEMCARD_WRITE_FAILED;
 }
 
+std::bitset<CARD_SECTORS> changed_frames(const Card& card) {
+    std::bitset<CARD_SECTORS> changed;
+    for (size_t frame = 0; frame < CARD_SECTORS; ++frame) {
+        const size_t at = frame * CARD_SECTOR_BYTES;
+        changed[frame] = std::memcmp(&card.image[at], &card.file.image[at], CARD_SECTOR_BYTES) != 0;
+    }
+    return changed;
+}
+
+void note_unsaved(Card& card, const std::bitset<CARD_SECTORS>& frames, const std::string& reason) {
+    Unsaved& unsaved = card.unsaved;
+    unsaved.last_ms = psx_host_mono_ms();
+    unsaved.first_ms = unsaved.frames.any() ? unsaved.first_ms : unsaved.last_ms;
+    unsaved.frames |= frames;
+    unsaved.reason = reason;
+}
+
+void note_saved(Card& card, const std::bitset<CARD_SECTORS>& frames) {
+    card.unsaved.frames &= ~frames;
+    if (card.unsaved.frames.none()) {
+        card.unsaved = {};
+    }
+}
+
 void tell_unsaved(Card& card, const std::string& reason) {
     set_problem(card, "was not saved: " + reason + ".");
     std::fprintf(stderr, "tessarune: %s\n", card.problem.c_str());
@@ -364,22 +401,37 @@ int memcard_flush(int slot) {
         return card->flush_result;
     }
     std::string reason;
-    const int before = card->flush_result;
+    const std::bitset<CARD_SECTORS> frames = changed_frames(*card);
     card->flush_result = write_back(*card, reason);
     card->dirty = false;
     if (card->flush_result != MEMCARD_SAVED) {
         // The game hears that this is not on the card, so it must not get there later.
         card->image = card->file.image;
-        if (before == MEMCARD_SAVED || card->exchanged) {  // games try again and again
-            tell_unsaved(*card, reason);
-        }
+        note_unsaved(*card, frames, reason);
+    } else {
+        note_saved(*card, frames);
     }
     return card->flush_result;
+}
+
+void memcard_tell_unsaved(uint64_t now_ms) {
+    constexpr uint64_t RETRIES_TAKE_MS = 1500;
+    for (Card& card : s.slots) {
+        Unsaved& unsaved = card.unsaved;
+        if (unsaved.frames.any() && !unsaved.told && now_ms >= unsaved.first_ms + RETRIES_TAKE_MS) {
+            unsaved.told = true;
+            tell_unsaved(card, unsaved.reason);
+        }
+        if (unsaved.told && now_ms >= unsaved.last_ms + RETRIES_TAKE_MS) {
+            unsaved = {};  // what fails from now on is another attempt
+        }
+    }
 }
 
 void memcard_flush_all() {
     for (Card& card : s.slots) {
         memcard_flush(slot_of(card));
+        memcard_tell_unsaved(UINT64_MAX);
         if (const int error = card.storage.wait_for_disk()) {
             tell_unsaved(card, "the disk with " + card.path + " reports: " + std::strerror(error));
         }

@@ -57,6 +57,10 @@ int memcard_flush(int slot);
 void memcard_flush_all(void);  // and waits for the disk; also at exit
 int memcard_last_flush_result(int slot);
 
+// Once a frame: tells the player of what the game could not save, also when it tried again. The
+// time is that of psx_host_mono_ms.
+void memcard_tell_unsaved(uint64_t now_ms);
+
 // Whether the slot holds another card than before, since somebody else changed the file. Asking
 // answers for good.
 int memcard_take_exchanged(int slot);

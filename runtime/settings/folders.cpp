@@ -1,5 +1,8 @@
 #include "settings/folders.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <cstdlib>
 #include <fstream>
 #include <string_view>
@@ -37,9 +40,30 @@ fs::path relative_to_folder(const fs::path& path, const fs::path& folder) {
 using TessaruneV4::host_absolute;
 using TessaruneV4::host_resolve;
 
+namespace {
+
+fs::path program_folder;  // as program_file found it; empty before
+
+}  // namespace
+
 bool path_exists(const fs::path& path) {
     std::error_code error;
     return fs::exists(path, error) && !error;
+}
+
+bool only_player_can_write(const fs::path& file) {
+    struct stat info, folder;
+    if (stat(file.c_str(), &info) != 0 || stat((file.parent_path() / ".").c_str(), &folder) != 0) {
+        return false;
+    }
+    const auto is_trusted = [](const struct stat& entry, bool others_may_add) {
+        const bool own_group = entry.st_gid == getegid() || entry.st_gid == 0;
+        return (entry.st_uid == geteuid() || entry.st_uid == 0) &&
+               (!(entry.st_mode & S_IWOTH) || others_may_add) &&
+               (!(entry.st_mode & S_IWGRP) || own_group || others_may_add);
+    };
+    // In a folder like /tmp everybody may add files, but not replace those of others.
+    return is_trusted(info, false) && is_trusted(folder, folder.st_mode & S_ISVTX);
 }
 
 fs::path program_file(const char* argument) {
@@ -47,13 +71,17 @@ fs::path program_file(const char* argument) {
     if (name.empty()) {
         return {};
     }
+    fs::path file = name;
     if (name.find('/') == name.npos) {  // found in PATH
         const fs::path found = running_program();
-        return found.empty() ? fs::path(name) : found;
+        file = found.empty() ? file : found;
+    } else {
+        std::error_code error;
+        const fs::path canonical = fs::canonical(name, error);
+        file = error ? file : canonical;
     }
-    std::error_code error;
-    const fs::path canonical = fs::canonical(name, error);
-    return error ? fs::path(name) : canonical;
+    program_folder = exe_dir_from_argv(file.c_str());
+    return file;
 }
 
 fs::path running_program() {
@@ -80,6 +108,13 @@ fs::path exe_dir_from_argv(const char* program) {
     return ".";
 }
 
+fs::path brought_file(const fs::path& relative) {
+    const fs::path players = program_folder / relative;
+    return !program_folder.empty() && path_exists(players)
+               ? players
+               : running_program().parent_path() / relative;
+}
+
 fs::path anchor_on_exe_dir(const char* program, const fs::path& path) {
     return path.empty() ? path : host_resolve(exe_dir_from_argv(program), path);
 }
@@ -93,8 +128,10 @@ fs::path find_upward(const fs::path& start, const fs::path& relative) {
     if (!fs::is_directory(folder, error)) {
         folder = folder.parent_path();
     }
+    const fs::path first = folder;
     for (;;) {
-        if (path_exists(folder / relative)) {
+        if (path_exists(folder / relative) &&
+            (folder == first || only_player_can_write(folder / relative))) {
             return folder;
         }
         const fs::path parent = folder.parent_path();

@@ -38,10 +38,19 @@ std::filesystem::path running_program();
 // that the package lies in.
 std::filesystem::path exe_dir_from_argv(const char* program);
 
+// For those whom nobody hands the program's name: a file that the player keeps in the program's
+// folder, else the one that lies beside the program that runs.
+std::filesystem::path brought_file(const std::filesystem::path& relative);
+
 // Relative to the executable's folder; an empty path stays empty.
 std::filesystem::path anchor_on_exe_dir(const char* program, const std::filesystem::path& path);
 
-// The nearest folder from `start` upward that holds the relative path; empty when none does.
+// Whether only the player and the system's owner can write to the file, or put another in its
+// place.
+bool only_player_can_write(const std::filesystem::path& file);
+
+// The nearest folder from `start` upward that holds the relative path; empty when none does. Above
+// `start` files count only where nobody else may write: what they name is run and overwritten.
 std::filesystem::path find_upward(const std::filesystem::path& start,
                                   const std::filesystem::path& relative);
 

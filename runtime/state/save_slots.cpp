@@ -40,6 +40,7 @@ struct Slots {
     std::optional<double> deferred_at;  // when the save had to wait first
     const char* waits_for = "";
     uint32_t polls;
+    int frames_waited;
 
     bool save_failed, load_failed, load_completed;
     uint32_t last_save_pc;
@@ -110,6 +111,7 @@ void queue(Operation operation, int slot) {
         s.load_failed = s.load_completed = false;
     }
     s.polls = 0;
+    s.frames_waited = 0;
     s.waits_for = "boundary";
     s.status.last_operation = operation;
     s.status.last_slot = slot;
@@ -400,6 +402,22 @@ bool savestate_slot_compatible(int slot, char* reasons, size_t size) {
 }
 
 // ---- The safe point ----
+
+void savestate_note_frame() {
+    constexpr int MOST_FRAMES = 300;
+    if (!g_psx_savestate_pending || psx_netplay_active() || ++s.frames_waited < MOST_FRAMES) {
+        return;
+    }
+    std::fprintf(stderr, "savestate: the game came to no place where its state can be %s\n",
+                 s.load ? "changed" : "saved");
+    if (const auto slot = std::exchange(s.save, std::nullopt)) {
+        finish(SAVE, *slot, false);
+    }
+    if (const auto slot = std::exchange(s.load, std::nullopt)) {
+        s.received = {};
+        finish(LOAD, *slot, false);
+    }
+}
 
 void savestate_poll(CPUState* cpu, uint32_t resume_pc) {
     if (!g_psx_savestate_pending) {

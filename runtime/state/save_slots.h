@@ -57,6 +57,10 @@ bool savestate_request_load_blob_protocol(const void* state, size_t size);
 bool savestate_request_save_for_restart(void);
 bool savestate_request_load_after_restart(void);
 
+// Once a frame: what the game lets nobody do, since it never comes out of an interrupt handler for
+// example, fails after a while.
+void savestate_note_frame(void);
+
 bool savestate_pending(void);
 
 // Whether this happened since the last question.

@@ -1,6 +1,5 @@
 #include "textures/movie_frames.h"
 
-#include <SDL3/SDL.h>
 #include <pthread.h>
 
 #include <algorithm>
@@ -18,6 +17,7 @@
 #include <thread>
 
 #include "core/time/cycles.h"
+#include "settings/folders.h"
 #include "support/c_results.h"
 #include "support/image_file.h"
 #include "textures/image_decode.h"
@@ -256,8 +256,7 @@ fs::path root_folder() {
     if (folder && *folder) {
         return std::string_view(folder) == "0" ? "" : folder;
     }
-    const char* base = SDL_GetBasePath();
-    return fs::path(base ? base : "") / "fmv_hd";
+    return brought_file("fmv_hd");
 }
 
 bool is_folder_name(const std::string& line) {

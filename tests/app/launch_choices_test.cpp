@@ -73,6 +73,11 @@ TEST_F(Launch, FindsFilesBesideAndAboveTheProgram) {
     EXPECT_EQ(resolve_existing_runtime_path("game.toml", program.c_str()), game_toml);
     EXPECT_EQ(resolve_existing_runtime_path("none.toml", program.c_str()), "");
 
+    // Anybody could have put it there.
+    fs::permissions(folder_ / "", fs::perms::all);
+    EXPECT_EQ(resolve_existing_runtime_path("game.toml", program.c_str()), "");
+    fs::permissions(folder_ / "", fs::perms::owner_all);
+
     const fs::path beside = folder_ / "build/release/bios/x.bin";
     write_cached_path(program.c_str(), BIOS_SIDE_FILE, beside);
     fs::rename(folder_ / "build", folder_ / "moved");

@@ -9,6 +9,7 @@
 
 #include "input/serial_fixture.h"
 #include "input/serial_snapshot.h"
+#include "support/host_clock.h"
 
 namespace {
 
@@ -187,13 +188,27 @@ TEST_F(CardTest, BytesBehindTheCardOutliveASave) {
 
 TEST_F(CardTest, AFailedSaveIsTakenBack) {
     std::filesystem::create_directory(folder / "cards");
-    memcard_init_slots((folder / "cards").c_str(), nullptr);
+    const auto insert_again = [this] { memcard_init_slots((folder / "cards").c_str(), nullptr); };
+    insert_again();
     EXPECT_EQ(write(100, frame_of(1)), GOOD);
     std::filesystem::rename(folder / "cards", folder / "away");
     EXPECT_EQ(write(100, frame_of(2)), NOT_STORED);
-    EXPECT_THAT(memcard_problem(0), HasSubstr("was not saved"));
     std::filesystem::rename(folder / "away", folder / "cards");
     EXPECT_EQ(write(101, frame_of(3)), GOOD);
+
+    // The player hears of it, unless the game's own retry stores it.
+    const uint64_t later = psx_host_mono_ms() + 5000;
+    memcard_tell_unsaved(psx_host_mono_ms());
+    EXPECT_STREQ(memcard_problem(0), "");
+    memcard_tell_unsaved(later);
+    EXPECT_THAT(memcard_problem(0), HasSubstr("was not saved"));
+    insert_again();
+    std::filesystem::rename(folder / "cards", folder / "away");
+    EXPECT_EQ(write(102, frame_of(3)), NOT_STORED);
+    std::filesystem::rename(folder / "away", folder / "cards");
+    EXPECT_EQ(write(102, frame_of(3)), GOOD);
+    memcard_tell_unsaved(later);
+    EXPECT_STREQ(memcard_problem(0), "");
     memcard_flush_all();
     const std::string card = content(folder / "cards/card1.mcd");
     EXPECT_EQ(card[100 * 128], char(frame_of(1)[0]));
