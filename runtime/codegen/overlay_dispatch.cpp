@@ -306,7 +306,13 @@ int overlay_loader_run_ready(CPUState* cpu, uint32_t pc) {
     return run(cpu, *ready.candidate, ready.resume);
 }
 
+void overlay_code_found() {
+    g_overlays.known_libraries++;
+    g_code_changes++;
+}
+
 void overlay_forget_ready() {
+    overlay_code_found();
     std::fill(std::begin(g_overlay_ready_pcs), std::end(g_overlay_ready_pcs), 0);
 }
 
@@ -395,6 +401,11 @@ void overlay_loader_active_write_check(uint32_t address, uint32_t size) {
 
 void overlay_loader_note_code_write() {
     g_overlays.code_writes++;
+    g_code_changes++;
+}
+
+int overlay_loader_has_nothing_at(uint32_t pc) {
+    return !g_overlay_code_known || is_known_miss(pc);
 }
 
 void overlay_loader_resync_validation_after_restore() {
@@ -447,7 +458,7 @@ int overlay_loader_load_frozen() {
 }
 
 void overlay_loader_clear_lazy_miss() {
-    g_overlays.known_libraries++;
+    overlay_code_found();
     g_overlays.regions.clear();
 }
 

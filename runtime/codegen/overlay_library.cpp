@@ -278,7 +278,7 @@ int load_one_dll(const std::string& path, void* handle) {
     }
     if (result != 0) {
         g_overlays.loaded.insert(path);
-        g_overlays.known_libraries++;
+        overlay_code_found();
         if (OverlayCacheEntry* const entry = overlay_find_in_cache(path)) {
             entry->is_loaded = true;
         }

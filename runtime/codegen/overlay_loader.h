@@ -46,6 +46,9 @@ extern void (*g_overlay_flush_pending_cycles)(void);
 
 void overlay_loader_active_write_check(uint32_t physical, uint32_t width);
 void overlay_loader_note_code_write(void);
+
+// The last dispatch of this address found no native code, and nothing has changed since.
+int overlay_loader_has_nothing_at(uint32_t pc);
 void overlay_loader_resync_validation_after_restore(void);
 
 // The CRC-32 of the code that was last compared for a library; 0: none yet, or not in RAM.

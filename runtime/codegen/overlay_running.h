@@ -24,6 +24,9 @@ extern OverlaySwitches g_overlay_switches;
 // Calls the function and returns when it leaves. `resume` is where it goes on; 0: at its start.
 void overlay_native_call(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume);
 
+// An address without native code may have got some.
+void overlay_code_found();
+
 // After every change of what may run natively.
 void overlay_forget_ready();
 

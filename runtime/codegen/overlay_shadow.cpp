@@ -124,6 +124,7 @@ void put_into_instruction_cache(uint32_t pc, const OverlayCode& code) {
         const PsxCodeRange& range = code.ranges[i];
         for (uint32_t at = range.address; at < range.address + range.length; at += 4) {
             g_psx_icache_tv[(at >> 2) & (PSX_ICACHE_SLOTS - 1)] = at | (pc & OVERLAY_SEGMENT);
+            g_psx_icache_changes++;
         }
     }
 }

@@ -147,6 +147,7 @@ void pass_checkpoint_restore(CPUState& cpu) {
     std::memcpy(g_psx_ram, s.ram.get(), s.ram_size);
     std::memcpy(g_psx_scratchpad, s.scratchpad, sizeof s.scratchpad);
     std::memcpy(g_psx_icache_tv, s.instruction_cache, sizeof s.instruction_cache);
+    g_psx_icache_changes++;
     if (std::memcmp(s.dirty_pages, dirty_ram_get_bitmap(), sizeof s.dirty_pages) != 0) {
         dirty_ram_set_bitmap_words(s.dirty_pages, CODE_PAGE_COUNT / 32);
     }

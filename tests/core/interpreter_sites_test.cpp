@@ -46,9 +46,13 @@ constexpr uint32_t GAME = 0x80010000, DATA = 0x80020000;
 
 class InterpreterSites : public ConsoleTest {
   protected:
-    InterpreterSites() { margin = 53; }
+    InterpreterSites() {
+        margin = 53;
+        g_translated_sites_live = 1;
+    }
     ~InterpreterSites() override {
         margin = 0;
+        g_translated_sites_live = 0;
         widescreen_set_game({});
     }
 

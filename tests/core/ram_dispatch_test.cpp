@@ -50,7 +50,9 @@ class ModifiedRam : public ConsoleTest {
 TEST_F(ModifiedRam, RunsToTheCallersReturnAddress) {
     put(CODE, {addiu(V0, 0, 0), addiu(V0, V0, 1), addiu(T0, 0, 5), bne(V0, T0, uint32_t(-3)), NOP,
                jr(RA), NOP});
+    g_debug_server_running = 1;
     EXPECT_TRUE(dirty_ram_dispatch(&cpu, CODE, RETURN));
+    g_debug_server_running = 0;
     EXPECT_EQ(cpu.pc, RETURN);
     EXPECT_EQ(cpu.gpr[V0], 5u);
     EXPECT_FALSE(dirty_ram_interp_is_active());
@@ -61,10 +63,11 @@ TEST_F(ModifiedRam, RunsToTheCallersReturnAddress) {
 TEST_F(ModifiedRam, CodeIsKnownByItsPlaceThroughWhicheverMirrorItRuns) {
     put(CODE, {jr(RA), NOP});
     g_debug_server_running = 1;
+    const uint64_t before = dirty_ram_pc_entry(CODE & 0x1FFFFF)->dispatches;
     EXPECT_TRUE(dirty_ram_dispatch(&cpu, CODE, RETURN));
     EXPECT_TRUE(dirty_ram_dispatch(&cpu, CODE + PSX_RAM_BYTES_CONSOLE, RETURN));
     g_debug_server_running = 0;
-    EXPECT_EQ(dirty_ram_pc_entry(CODE & 0x1FFFFF)->dispatches, 2u);
+    EXPECT_EQ(dirty_ram_pc_entry(CODE & 0x1FFFFF)->dispatches - before, 2u);
 }
 
 TEST_F(ModifiedRam, RefusesDataWithoutTouchingTheCpu) {

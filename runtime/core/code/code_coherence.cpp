@@ -32,6 +32,7 @@
 // again after a store into it.
 
 uint8_t g_code_page_interest[CODE_PAGE_COUNT];
+uint32_t g_code_changes = 1;
 uint32_t g_dirty_ram_code_gen = 1;
 uint32_t g_text_code_gen = 1;
 uint32_t g_text_image_lo = 0x10000;
@@ -124,6 +125,11 @@ bool is_watched(uint32_t phys) {
     return s_watched[phys >> 7] >> (phys >> 2 & 31) & 1;
 }
 
+void note_dirty_code() {
+    g_dirty_ram_code_gen++;
+    g_code_changes++;
+}
+
 // --- Text ---
 
 bool in_text(uint32_t phys) {
@@ -132,6 +138,7 @@ bool in_text(uint32_t phys) {
 
 void forget_text_answers() {
     g_text_code_gen += g_text_code_gen == UINT32_MAX ? 2 : 1;
+    g_code_changes++;
 }
 
 bool is_interpreted(uint32_t phys, uint32_t length) {
@@ -300,7 +307,7 @@ static void note_kernel_store(uint32_t phys) {
     uint32_t page = phys >> CODE_PAGE_SHIFT;
     if (!s_dirty.has(page)) {
         s_dirty.set(page);
-        g_dirty_ram_code_gen++;
+        note_dirty_code();
     }
     if (is_kernel_code(phys)) {
         for (uint32_t i = 0; i < psx_bios_kernel_body_count; i++) {
@@ -363,7 +370,7 @@ void dirty_ram_mark_executable_range(uint32_t first, uint32_t length) {
         s_dirty.set(page);
         compare_text_page_again(page);
     });
-    g_dirty_ram_code_gen++;
+    note_dirty_code();
     psx_leave_changed_code();
 }
 
@@ -393,6 +400,7 @@ void dirty_ram_clear_image_baseline(void) {
     for (uint32_t page = lo; page < hi; page++) {
         s_dirty.reset(page);
     }
+    g_code_changes++;
 }
 
 const uint32_t* dirty_ram_get_bitmap(void) {
@@ -410,7 +418,7 @@ uint32_t dirty_ram_get_bitmap_word_count(void) {
 void dirty_ram_set_bitmap_words(const uint32_t* words, uint32_t count) {
     s_dirty.clear();
     std::copy_n(words, std::min(count, dirty_ram_get_bitmap_word_count()), s_dirty.words);
-    g_dirty_ram_code_gen++;
+    note_dirty_code();
 }
 
 void dirty_ram_reset_for_boot(void) {
@@ -425,7 +433,7 @@ void dirty_ram_reset_for_boot(void) {
     std::fill(std::begin(s_watched), std::end(s_watched), 0);
     note_all_pages_written();
     overlay_loader_note_code_write();
-    g_dirty_ram_code_gen++;
+    note_dirty_code();
 }
 
 // --- The main executable's text ---

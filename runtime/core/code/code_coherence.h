@@ -44,6 +44,10 @@ static inline void code_coherence_note_store(uint32_t phys, uint32_t value, uint
     }
 }
 
+// Advances whenever code that was ever run may have changed, or who has host code for it. Whoever
+// remembers something about code keeps it with this number.
+extern uint32_t g_code_changes;
+
 // --- Pages that may hold foreign code ---
 
 // Advances whenever a page may have become dirty; caches of decisions about code carry it.

@@ -56,6 +56,7 @@ void executed_code_forget_page(uint32_t page) {
         clear(plane);
     }
     g_code_page_interest[page] &= uint8_t(~CODE_PAGE_EXECUTED);
+    g_code_changes++;
 }
 
 void executed_code_reset(void) {

@@ -18,6 +18,9 @@ enum class Callee { NONE, OVERRIDE, COMPILED, LIBRARY };
 
 // Runs a callee that exists as host code, or a part of it.
 Callee run_host_callee(CPUState* cpu, uint32_t target) {
+    if (dirty_ram_is_only_interpreted(target)) {
+        return Callee::NONE;
+    }
     cpu->pc = 0;
     if (psx_func_may_be_overridden(target) && g_psx_func_override_hook(cpu, target & 0x1FFFFFFCu)) {
         return Callee::OVERRIDE;
@@ -87,6 +90,7 @@ int call(CPUState* cpu, uint32_t target, uint32_t return_pc, uint32_t* next, int
         cpu->pc = target;
         return 1;
     }
+    interpreter_look_around();
     Return end = check_return(cpu, return_pc, sp);
     *path = path_of(callee, end);
     if (end != Return::HERE) {

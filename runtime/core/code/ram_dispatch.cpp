@@ -1,6 +1,7 @@
 #include "core/code/ram_dispatch.h"
 
 #include <algorithm>
+#include <array>
 
 #include "codegen/overlay_continue.h"
 #include "codegen/overlay_diagnostics.h"
@@ -11,11 +12,13 @@
 #include "core/code/executed_code.h"
 #include "core/code/function_trace.h"
 #include "core/code/guest_spans.h"
+#include "core/code/interpreted_calls.h"
 #include "core/code/load_store_shadow.h"
 #include "core/code/run_records.h"
 #include "core/code/segment_misses.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interpreter.h"
+#include "core/cpu/straight_runs.h"
 #include "core/cpu/traps.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
@@ -123,6 +126,9 @@ void log_run(const CPUState* cpu, uint32_t target) {
 }
 
 void log_transfer(const CPUState* cpu, uint32_t pc) {
+    if (!g_debug_server_running) {
+        return;
+    }
     const uint32_t* r = cpu->gpr;
     g_dirty_ram_flow_log = {.sequence = g_dirty_ram_flow_log_seq++,
                             .pc = pc,
@@ -203,6 +209,24 @@ bool stays_in_ram(const CPUState* cpu, uint32_t return_pc) {
            !g_psx_call_bail && !g_psx_mod_guest_functions && !psx_func_may_be_overridden(cpu->pc);
 }
 
+// Interpreted code asks at each jump who runs the code there. Mostly it goes on itself, and that
+// holds until code changes somewhere.
+struct Landing {
+    uint32_t pc;  // 0: none
+    uint32_t code_changes;
+    bool in_text, page_is_dirty;
+};
+std::array<Landing, 4096> s_landings;
+
+const Landing* known_landing(uint32_t target) {
+    const Landing& landing = s_landings[(target >> 2) % s_landings.size()];
+    return landing.pc == target && landing.code_changes == g_code_changes &&
+                   !g_psx_mod_named_functions && !g_debug_server_running &&
+                   !psx_func_may_be_overridden(target)
+               ? &landing
+               : nullptr;
+}
+
 void count_frozen_call(uint32_t target) {
     if (g_insn_freeze_addr != 0 && psx_same_place(target, g_insn_freeze_addr) &&
         overlay_fp_enabled() && overlay_loader_is_candidate(psx_physical(target)) &&
@@ -275,15 +299,19 @@ class Run {
     RunEnd interpret() {
         uint32_t pc = entry_;
         enter_page(pc);
+        interpreter_look_around();
         for (;;) {
-            debug_server_code_reached(cpu_, pc);
             uint32_t next;
-            bool moved = exec_one_fetched(cpu_, pc, fetch_word(pc), &next);
-            if (g_interpreter_abort.active) {
-                return refused();
+            bool moved;
+            if (!hurry(pc, next, moved)) {
+                debug_server_code_reached(cpu_, pc);
+                moved = exec_one_fetched(cpu_, pc, fetch_word(pc), &next);
+                if (g_interpreter_abort.active) {
+                    return refused();
+                }
+                g_dirty_ram_insns_run++;
+                instructions_++;
             }
-            g_dirty_ram_insns_run++;
-            instructions_++;
             RunEnd end = RunEnd::DISPATCH;
             if (moved) {
                 log_transfer(cpu_, pc);
@@ -291,6 +319,11 @@ class Run {
             if (moved ? !goes_on_after_transfer(end) : !goes_on_at(next, end)) {
                 return end;
             }
+            way_ = from_span_ ? StraightWay::ALONE
+                   : !moved   ? StraightWay::PASSED
+                   : landed_  ? StraightWay::LANDED
+                              : StraightWay::SOMEHOW;
+            landed_ = false;
             pc = moved ? cpu_->pc : next;
             if (instructions_ >= GUARD_INSTRUCTIONS) {
                 return yield(pc);
@@ -303,6 +336,21 @@ class Run {
         page_ = pc >> CODE_PAGE_SHIFT;
         page_is_dirty_ = dirty_ram_is_dirty(pc) || is_players_rom(pc);
         page_is_ours_ = page_is_dirty_ && !from_text_ && !from_kernel_;
+    }
+
+    // Runs as many instructions as can go together. False: the next one needs a closer look.
+    bool hurry(uint32_t pc, uint32_t& next, bool& moved) {
+        if (!g_interpreter_may_hurry || !(page_is_ours_ || from_text_) || !psx_is_ram(pc)) {
+            return false;
+        }
+        const StraightRun run = straight_run(cpu_, pc, return_pc_, way_);
+
+        next = run.next;
+        instructions_ += run.instructions;
+        moved = run.end == StraightRun::MOVED ||
+                (run.end == StraightRun::CALLED &&
+                 interp_call(cpu_, run.next, cpu_->pc, run.by_register, &next));
+        return run.end != StraightRun::NOTHING;
     }
 
     RunEnd refused() {
@@ -341,9 +389,19 @@ class Run {
         if (g_psx_call_bail) {
             return false;
         }
-        uint32_t target = cpu_->pc;
-        if (target == 0 || dirty_ram_pump_boundary(cpu_, target, PUMP_TRANSFER)) {
+        const uint32_t target = cpu_->pc;
+        if (target == 0 || (psx_cycle_count >= psx_quiet_until &&
+                            dirty_ram_pump_boundary(cpu_, target, PUMP_TRANSFER))) {
             return false;
+        }
+        s.insns_at_pump = g_dirty_ram_insns_run;
+        if (const Landing* const landing = known_landing(target);
+            landing && target != return_pc_ && from_text_ == landing->in_text && !from_span_) {
+            page_ = target >> CODE_PAGE_SHIFT;
+            page_is_dirty_ = landing->page_is_dirty;
+            page_is_ours_ = page_is_dirty_ && !from_text_;
+            landed_ = true;
+            return true;
         }
         const bool interpretable =
             is_local_dirty_target(target) || (from_text_ && psx_game_address_in_text(target));
@@ -356,8 +414,10 @@ class Run {
             return false;
         }
         enter_page(target);
-        if (instructions_ % LONG_RUN == 0) {
-            debug_server_poll(0);
+        const bool in_text = psx_game_address_in_text(target);
+        if (from_text_ == in_text && overlay_loader_has_nothing_at(target)) {
+            s_landings[(target >> 2) % s_landings.size()] = {target, g_code_changes, in_text,
+                                                             page_is_dirty_};
         }
         return true;
     }
@@ -408,6 +468,8 @@ class Run {
     CPUState* const cpu_;
     const uint32_t entry_, return_pc_, entry_ra_, entry_sp_;
     const bool from_span_, from_kernel_, from_text_;
+    StraightWay way_ = StraightWay::ALONE;
+    bool landed_ = false;
     uint32_t instructions_ = 0;
     uint32_t page_ = 0;
     bool page_is_dirty_ = false;
@@ -513,6 +575,10 @@ int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc) {
     return target != first;
 }
 
+int dirty_ram_is_only_interpreted(uint32_t target) {
+    return known_landing(target) != nullptr;
+}
+
 int dirty_ram_enter_compiled(CPUState* cpu, uint32_t target) {
     if (PSX_UNLIKELY(g_debug_server_running)) {
         boundary_probe_note_entry(target, 1);
@@ -535,6 +601,7 @@ int dirty_ram_pump_boundary(CPUState* cpu, uint32_t pc, int site) {
         g_dirty_safe_resume_pc = pc;
         g_cosim_dirty_pump_site = site;
         psx_check_interrupts(cpu);
+        interpreter_look_around();
         g_dirty_safe_resume_pc = resume;
         g_cosim_dirty_pump_site = outer_site;
     }

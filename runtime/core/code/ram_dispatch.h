@@ -18,6 +18,10 @@ int dirty_ram_dispatch(CPUState* cpu, uint32_t target, uint32_t return_pc);
 // Runs main-executable code that was translated and starts exactly at `target`; 0: there is none.
 int dirty_ram_enter_compiled(CPUState* cpu, uint32_t target);
 
+// Whether nobody had host code for this address when interpreted code came there last, and nothing
+// has changed since.
+int dirty_ram_is_only_interpreted(uint32_t target);
+
 // --- Who runs ---
 
 enum {

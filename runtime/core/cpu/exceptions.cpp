@@ -293,6 +293,7 @@ void exceptions_resync_after_restore() {
     psx_irq_clear_resume_latches();
     s.passes.since_vblank = 0;
     s.next_maintenance = 0;
+    s.code_has_changed = false;
     s.passes.total = 0;
     s.passes.maintenance = 0;
     g_dirty_safe_resume_pc = 0;

@@ -13,6 +13,7 @@
 #include "core/cpu/exceptions.h"
 #include "core/cpu/gte.h"
 #include "core/cpu/mips_instruction.h"
+#include "core/cpu/operations.h"
 #include "core/cpu/pgxp.h"
 #include "core/cpu/traps.h"
 #include "core/memory/memory_bus.h"
@@ -20,6 +21,7 @@
 #include "core/time/instruction_cache.h"
 #include "core/time/load_timing.h"
 #include "core/time/unit_latency.h"
+#include "debug/hooks.h"
 #include "guest/compiled_code.h"
 #include "mods/mod_hooks.h"
 
@@ -33,6 +35,9 @@
 InterpreterAbort g_interpreter_abort;
 uint64_t g_dirty_ram_aborts;
 uint64_t g_dirty_ram_insns_run;
+int g_interpreter_may_hurry;
+
+using namespace operations;
 
 namespace {
 
@@ -70,6 +75,12 @@ bool delay_slot(CPUState* cpu, uint32_t branch_pc) {
     return !execute(cpu, in, &next);
 }
 
+// Places where a wide picture makes the game compute otherwise. On the console's picture they are
+// like all others.
+inline bool sites_live() {
+    return g_interpreter_sites_live & g_translated_sites_live;
+}
+
 // --- Results ---
 
 // Each operation is a function of this form; 0: go on at *next, 1: control is at cpu->pc.
@@ -79,7 +90,7 @@ using Handler = int (*)(CPUState* cpu, Instruction in, uint32_t* next);
 template <bool hooked>
 int put(CPUState* cpu, Instruction in, uint32_t reg, uint32_t value, uint32_t a, uint32_t b) {
     if constexpr (hooked) {
-        if (g_interpreter_sites_live) {
+        if (sites_live()) {
             value = interpreter_site_result(cpu, in.pc(), in.word, value);
         }
         if (g_pgxp_active) {
@@ -151,20 +162,6 @@ int load_upper(CPUState* cpu, Instruction in, uint32_t*) {
     return put<hooked>(cpu, in, in.rt(), in.immediate() << 16, 0, 0);
 }
 
-constexpr auto add = [](uint32_t a, uint32_t b) { return a + b; };  // overflow does not trap here
-constexpr auto subtract = [](uint32_t a, uint32_t b) { return a - b; };
-constexpr auto both = [](uint32_t a, uint32_t b) { return a & b; };
-constexpr auto either = [](uint32_t a, uint32_t b) { return a | b; };
-constexpr auto one_of = [](uint32_t a, uint32_t b) { return a ^ b; };
-constexpr auto neither = [](uint32_t a, uint32_t b) { return ~(a | b); };
-constexpr auto less = [](uint32_t a, uint32_t b) { return uint32_t(int32_t(a) < int32_t(b)); };
-constexpr auto below = [](uint32_t a, uint32_t b) { return uint32_t(a < b); };
-constexpr auto left = [](uint32_t value, uint32_t count) { return value << count; };
-constexpr auto right = [](uint32_t value, uint32_t count) { return value >> count; };
-constexpr auto right_signed = [](uint32_t value, uint32_t count) {
-    return uint32_t(int32_t(value) >> count);
-};
-
 // --- Multiplication and division ---
 
 template <bool hooked>
@@ -216,7 +213,7 @@ int multiply_or_divide(CPUState* cpu, Instruction in, uint32_t*) {
 template <bool hooked>
 int branch_if(CPUState* cpu, Instruction in, bool taken) {
     if constexpr (hooked) {
-        if (g_interpreter_sites_live) {
+        if (sites_live()) {
             taken = interpreter_site_branch(cpu, in.pc(), in.word, taken);
         }
     }
@@ -231,11 +228,6 @@ int branch(CPUState* cpu, Instruction in, uint32_t*) {
     const bool taken = compare(int32_t(cpu->gpr[in.rs()]), int32_t(cpu->gpr[in.rt()]));
     return branch_if<hooked>(cpu, in, taken);
 }
-
-constexpr auto equal = [](int32_t a, int32_t b) { return a == b; };
-constexpr auto unequal = [](int32_t a, int32_t b) { return a != b; };
-constexpr auto positive = [](int32_t a, int32_t) { return a > 0; };
-constexpr auto not_positive = [](int32_t a, int32_t) { return a <= 0; };
 
 template <bool hooked>
 int branch_on_sign(CPUState* cpu, Instruction in, uint32_t*) {
@@ -426,7 +418,7 @@ int delay_loaded_value(CPUState* cpu, uint32_t reg, uint32_t value) {
 template <bool hooked>
 int loaded(CPUState* cpu, Instruction in, uint32_t address, uint32_t value) {
     if constexpr (hooked) {
-        if (g_interpreter_sites_live) {
+        if (sites_live()) {
             value = interpreter_site_load(in.pc(), in.word, value);
         }
         if (g_pgxp_active) {
@@ -451,10 +443,6 @@ int load(CPUState* cpu, Instruction in, uint32_t*) {
     const uint32_t value = read(cpu, address, in.rt(), 1u << in.rs());
     return loaded<hooked>(cpu, in, address, extend(value));
 }
-
-constexpr auto as_it_is = [](uint32_t value) { return value; };
-constexpr auto signed_byte = [](uint32_t value) { return uint32_t(int32_t(int8_t(value))); };
-constexpr auto signed_half = [](uint32_t value) { return uint32_t(int32_t(int16_t(value))); };
 
 template <bool hooked, auto merge>
 int load_part(CPUState* cpu, Instruction in, uint32_t*) {
@@ -616,26 +604,14 @@ constexpr OperationTable<true> HOOKED;
 
 // --- What every instruction costs ---
 
-// psx_cyc_step for a decoded instruction; returns its own cycle, 0 when an earlier load covers it.
-// Only the pending load can do that, so no other register's slot needs a look.
-inline uint32_t step_scoreboard(CPUState* cpu, Instruction in, uint32_t roles) {
-    const uint32_t pending = cpu->load_pending_reg;
-    uint8_t& overlap = cpu->load_delay[pending];
-    const uint32_t own_cycle = overlap == 0;
-    if (!own_cycle) {
-        overlap = pending != 0 && uses_register(in, roles, pending) ? 0 : overlap - 1;
-    }
-    if (cpu->load_issue_reg == CPU_NO_LOAD) {
-        cpu->load_last_reg = CPU_NO_LOAD;
-    } else {
-        psx_cyc_retire(cpu, cpu->load_issue_reg);
-    }
-    return own_cycle;
+// The registers that the scoreboard looks at; none for loads, which step it themselves.
+inline uint32_t named_registers(Instruction in, uint32_t roles) {
+    return registers_of(in, roles & ROLE_BY_FORM ? roles_by_form(in) : roles);
 }
 
-bool hooks_live() {
+inline bool hooks_live() {
     return (g_psx_mod_instruction_hooks | uint32_t(g_psx_mod_immediate_live) |
-            uint32_t(g_psx_draw_distance_clamp_live) | uint32_t(g_interpreter_sites_live) |
+            uint32_t(g_psx_draw_distance_clamp_live) | uint32_t(sites_live()) |
             uint32_t(g_psx_option_stores_live) | uint32_t(g_pgxp_active)) != 0;
 }
 
@@ -669,11 +645,8 @@ __attribute__((noinline)) int execute_fully(CPUState* cpu, Instruction in, uint3
         executed_code_note_instruction(in.pc());
     }
     psx_icache_fetch(cpu, in.pc());
-    uint32_t roles = PLAIN.roles[operation];
-    if (roles & ROLE_BY_FORM) {
-        roles = roles_by_form(in);
-    }
-    if (!(roles & TIMED_LOAD) && step_scoreboard(cpu, in, roles)) {
+    const uint32_t roles = PLAIN.roles[operation];
+    if (!(roles & TIMED_LOAD) && psx_cyc_step_named(cpu, named_registers(in, roles))) {
         psx_native_span_charge(1);
     }
     return hooks_live() ? execute_hooked(cpu, in, next) : PLAIN.handlers[operation](cpu, in, next);
@@ -708,7 +681,7 @@ int execute(CPUState* cpu, Instruction in, uint32_t* next) {
     *next = in.pc() + 4;
     if (PSX_LIKELY(is_nothing_special(in.pc()) && !(roles & ROLE_BY_FORM))) {
         if (!(roles & TIMED_LOAD)) {
-            psx_cycle_count += step_scoreboard(cpu, in, roles);
+            psx_cycle_count += psx_cyc_step_named(cpu, registers_of(in, roles));
         }
         return PLAIN.handlers[operation](cpu, in, next);
     }
@@ -719,7 +692,25 @@ int execute(CPUState* cpu, Instruction in, uint32_t* next) {
 }  // namespace
 
 int exec_one_fetched(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t* next) {
-    return execute(cpu, {word, pc}, next);
+    const int moved = execute(cpu, {word, pc}, next);
+    interpreter_look_around();
+    return moved;
+}
+
+int interpreter_run_delay_slot(CPUState* cpu, uint32_t branch_pc) {
+    const int goes_on = delay_slot(cpu, branch_pc);
+    interpreter_look_around();
+    return goes_on;
+}
+
+void interpreter_look_around() {
+    g_interpreter_may_hurry = !hooks_live() && !s_load_delay.active && !g_code_watches_armed &&
+                              g_psx_charge_gates.any == 0 && g_psx_access_gates.any == 0;
+}
+
+uint32_t interpreter_named_registers(uint32_t word) {
+    const Instruction in(word);
+    return named_registers(in, PLAIN.roles[uint32_t(in.operation())]);
 }
 
 uint32_t fetch_word_slow(uint32_t address) {

@@ -17,6 +17,20 @@ PSX_C_BEGIN
 // 0: go on at *next. 1: control moved to cpu->pc, or the instruction was refused.
 int exec_one_fetched(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t* next);
 
+// The instruction behind a branch that has been decided on. 0: it raised an exception, which sent
+// the guest to cpu->pc, and the branch takes no effect.
+int interpreter_run_delay_slot(CPUState* cpu, uint32_t branch_pc);
+
+// Whether nobody wants to see single instructions now, and no load is under way in kernel code.
+// Right after every instruction of this module; whoever ran other code in between looks around
+// again.
+extern int g_interpreter_may_hurry;
+void interpreter_look_around(void);
+
+// The general registers that decide whether an earlier load covers the instruction's time, a bit
+// for each. None for loads into such registers.
+uint32_t interpreter_named_registers(uint32_t word);
+
 // The instruction word at a guest address in RAM or ROM; 0 elsewhere.
 uint32_t fetch_word_slow(uint32_t address);
 

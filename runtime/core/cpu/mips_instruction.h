@@ -160,8 +160,8 @@ inline uint32_t written_register(const Instruction& in) {
     }
 }
 
-// `roles` without ROLE_BY_FORM.
-inline bool uses_register(const Instruction& in, uint32_t roles, uint32_t reg) {
-    return ((roles & ROLE_RS) && in.rs() == reg) || ((roles & ROLE_RT) && in.rt() == reg) ||
-           ((roles & ROLE_RD) && in.rd() == reg) || ((roles & ROLE_RA) && reg == 31);
+// The registers with these roles, a bit for each; `roles` without ROLE_BY_FORM.
+inline uint32_t registers_of(const Instruction& in, uint32_t roles) {
+    return (roles & ROLE_RS ? 1u << in.rs() : 0) | (roles & ROLE_RT ? 1u << in.rt() : 0) |
+           (roles & ROLE_RD ? 1u << in.rd() : 0) | (roles & ROLE_RA ? 1u << 31 : 0);
 }

@@ -12,6 +12,7 @@
 #include "core/time/frame_count.h"
 #include "core/time/frozen_time.h"
 #include "core/time/idle_skip.h"
+#include "core/time/instruction_cache.h"
 #include "core/time/root_counters.h"
 #include "core/time/vsync_fast_path.h"
 #include "gpu/dma.h"
@@ -245,6 +246,7 @@ void psx_cycles_resync_after_restore(CPUState* cpu) {
     psx_in_device_service = 0;
     psx_idle_skip_reset();
     psx_vsync_query_hle_resync_after_restore();
+    g_psx_icache_changes++;
     if (cpu && !g_boot_state_cpu_timing_restored) {
         cpu->muldiv_busy_until = psx_cycle_count;
         cpu->gte_busy_until = psx_cycle_count;

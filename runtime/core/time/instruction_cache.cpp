@@ -7,6 +7,7 @@
 #include "support/environment.h"
 
 uint32_t g_psx_icache_tv[PSX_ICACHE_SLOTS];
+uint32_t g_psx_icache_changes = 1;
 
 namespace {
 
@@ -26,7 +27,8 @@ bool acts() {
     return psx_icache_enabled() && (!g_ls_replay_active || s.shadow == SHADOW_REPLAYING);
 }
 
-uint32_t* line_of(uint32_t address) {
+uint32_t* change_line(uint32_t address) {
+    g_psx_icache_changes++;
     return &g_psx_icache_tv[(address >> 2) & (PSX_ICACHE_SLOTS - 1) & ~3u];
 }
 
@@ -38,8 +40,21 @@ int psx_icache_enabled() {
 }
 
 void psx_icache_reset() {
+    g_psx_icache_changes++;
     for (uint32_t& tag : g_psx_icache_tv) {
         tag = NOTHING_CACHED;
+    }
+}
+
+// The line is filled from the fetched word to its end.
+void psx_icache_fill(uint32_t pc) {
+    if (!acts() || pc >= PSX_KSEG1) {
+        return;
+    }
+    uint32_t* line = change_line(pc);
+    const uint32_t first = (pc >> 2) & 3;
+    for (uint32_t word = 0; word < 4; word++) {
+        line[word] = (pc & ~15u) | word << 2 | (word < first ? INVALID : 0);
     }
 }
 
@@ -52,13 +67,8 @@ void psx_icache_fetch_miss(CPUState* cpu, uint32_t pc) {
         psx_cpu_charge(4);
         return;
     }
-    // The line is filled from the fetched word to its end.
-    uint32_t* line = line_of(pc);
-    const uint32_t first = (pc >> 2) & 3;
-    for (uint32_t word = 0; word < 4; word++) {
-        line[word] = (pc & ~15u) | word << 2 | (word < first ? INVALID : 0);
-    }
-    psx_cpu_charge(7 - first);
+    psx_icache_fill(pc);
+    psx_cpu_charge(7 - ((pc >> 2) & 3));
 }
 
 void psx_icache_isc_store(uint32_t cache_control, uint32_t address, uint32_t value) {
@@ -67,7 +77,7 @@ void psx_icache_isc_store(uint32_t cache_control, uint32_t address, uint32_t val
         return;
     }
     const uint32_t valid = cache_control & TAG_TEST ? value << (8 * (address & 3)) : 0;
-    uint32_t* line = line_of(address);
+    uint32_t* line = change_line(address);
     for (uint32_t word = 0; word < 4; word++) {
         line[word] = (address & ~15u) | word << 2 | (valid >> word & 1 ? 0 : INVALID);
     }
@@ -86,6 +96,7 @@ int psx_icache_shadow_replay_begin() {
     if (s.shadow != SHADOW_RECORDED) {
         return 0;
     }
+    g_psx_icache_changes++;
     memcpy(s.live_tags, g_psx_icache_tv, sizeof g_psx_icache_tv);
     memcpy(g_psx_icache_tv, s.recorded_tags, sizeof g_psx_icache_tv);
     s.shadow = SHADOW_REPLAYING;
@@ -101,6 +112,7 @@ void psx_icache_shadow_replay_end() {
 void psx_icache_shadow_abort() {
     if (s.shadow == SHADOW_REPLAYING) {
         memcpy(g_psx_icache_tv, s.live_tags, sizeof g_psx_icache_tv);
+        g_psx_icache_changes++;
     }
     s.shadow = SHADOW_IDLE;
 }

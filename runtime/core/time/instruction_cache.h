@@ -15,11 +15,13 @@ PSX_C_BEGIN
 // One tag for each word slot. A valid one is the word's guest address; an invalid one has a low bit
 // set. These are also section 16 of a save state.
 extern uint32_t g_psx_icache_tv[PSX_ICACHE_SLOTS];
+extern uint32_t g_psx_icache_changes;  // advances when any of them may have changed
 
 void psx_icache_reset(void);  // nothing is cached; reads PSX_ICACHE the first time
 int psx_icache_enabled(void);
 
 void psx_icache_fetch_miss(CPUState* cpu, uint32_t pc);
+void psx_icache_fill(uint32_t pc);  // the same without the time
 
 // Charges the refill when the word at `pc` is not cached.
 static inline void psx_icache_fetch(CPUState* cpu, uint32_t pc) {

@@ -61,6 +61,24 @@ static inline void psx_cyc_step(CPUState* cpu, uint32_t read_mask) {
     psx_cyc_retire(cpu, cpu->load_issue_reg);
 }
 
+// The same for code that takes the guest's instructions one by one: `registers` are all that the
+// instruction names. Only the pending load can cover it, so no other one's slot needs a look.
+// Returns its own cycle, which the caller charges.
+static inline uint32_t psx_cyc_step_named(CPUState* cpu, uint32_t registers) {
+    const uint32_t pending = cpu->load_pending_reg;
+    uint8_t* overlap = &cpu->load_delay[pending];
+    const uint32_t own_cycle = *overlap == 0;
+    if (!own_cycle) {
+        *overlap = (registers & ~1u) >> pending & 1 ? 0 : *overlap - 1;
+    }
+    if (cpu->load_issue_reg == CPU_NO_LOAD) {
+        cpu->load_last_reg = CPU_NO_LOAD;
+    } else {
+        psx_cyc_retire(cpu, cpu->load_issue_reg);
+    }
+    return own_cycle;
+}
+
 // A load's own step. A load into the register of the one just before takes that one's place.
 static inline void psx_cyc_step_load(CPUState* cpu, uint32_t dest, uint32_t read_mask) {
     psx_cyc_own_cycle(cpu);

@@ -1,0 +1,31 @@
+// What the CPU's simple instructions compute, for whoever runs them one by one. Any thread.
+#pragma once
+
+#include <cstdint>
+
+namespace operations {
+
+constexpr auto add = [](uint32_t a, uint32_t b) { return a + b; };  // overflow does not trap here
+constexpr auto subtract = [](uint32_t a, uint32_t b) { return a - b; };
+constexpr auto both = [](uint32_t a, uint32_t b) { return a & b; };
+constexpr auto either = [](uint32_t a, uint32_t b) { return a | b; };
+constexpr auto one_of = [](uint32_t a, uint32_t b) { return a ^ b; };
+constexpr auto neither = [](uint32_t a, uint32_t b) { return ~(a | b); };
+constexpr auto less = [](uint32_t a, uint32_t b) { return uint32_t(int32_t(a) < int32_t(b)); };
+constexpr auto below = [](uint32_t a, uint32_t b) { return uint32_t(a < b); };
+constexpr auto left = [](uint32_t value, uint32_t count) { return value << count; };
+constexpr auto right = [](uint32_t value, uint32_t count) { return value >> count; };
+constexpr auto right_signed = [](uint32_t value, uint32_t count) {
+    return uint32_t(int32_t(value) >> count);
+};
+
+constexpr auto equal = [](int32_t a, int32_t b) { return a == b; };
+constexpr auto unequal = [](int32_t a, int32_t b) { return a != b; };
+constexpr auto positive = [](int32_t a, int32_t) { return a > 0; };
+constexpr auto not_positive = [](int32_t a, int32_t) { return a <= 0; };
+
+constexpr auto as_it_is = [](uint32_t value) { return value; };
+constexpr auto signed_byte = [](uint32_t value) { return uint32_t(int32_t(int8_t(value))); };
+constexpr auto signed_half = [](uint32_t value) { return uint32_t(int32_t(int16_t(value))); };
+
+}  // namespace operations
