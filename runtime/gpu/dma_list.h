@@ -39,6 +39,9 @@ typedef struct DmaListOps {
     // Reads and passes on several words at once. 0: they have to go one by one.
     int (*emit_words)(void* context, uint32_t address, uint32_t words);
     void (*complete)(void* context, int aborted);
+    // Optional. Moves `node` on behind nodes without words, at most `most`, as far as nobody wants
+    // to know of them; returns how many those are.
+    uint32_t (*pass_empty)(void* context, uint32_t* node, uint32_t most);
 } DmaListOps;
 
 PSX_C_BEGIN

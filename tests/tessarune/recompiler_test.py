@@ -18,6 +18,7 @@ from recompiler.c_files import OutputFolder  # noqa: E402
 from recompiler.code_space import CodeSpace, Segment  # noqa: E402
 from recompiler.discovery import Discovery, TranslationError  # noqa: E402
 from recompiler.disc import DiscError, open_disc  # noqa: E402
+from recompiler.emitter import find_products  # noqa: E402
 from recompiler.functions import divide  # noqa: E402
 from recompiler.game_image import GameConfig  # noqa: E402
 from recompiler.game_unit import GameDialect, dispatch_unit, entry_texts  # noqa: E402
@@ -133,6 +134,16 @@ class Units(unittest.TestCase):
         turn = [decode(word) for word in (0x24630001, 0x1460FFFE, 0x8C820000)]  # addiu, bnez, lw
         self.assertEqual(time_instructions(turn)[-1].done, 10)
         self.assertEqual(time_instructions(turn, repeats=True)[-1].done, 8)
+
+    def test_a_product_is_awaited_where_it_began_if_nobody_can_look_on_the_way(self):
+        multiply, add, load, result = 0x00A60018, 0x00A43821, 0x8C820000, 0x00001012
+        for words, missing, found in (((multiply, add, result), None, {8: 0}),
+                                      ((multiply, load, result), None, {}),
+                                      ((multiply, NOP, result), 4, {}),  # the game may replace the second
+                                      ((multiply, result, result), None, {4: 0})):
+            items = [(4 * i, decode(word)) for i, word in enumerate(words) if 4 * i != missing]
+            times = time_instructions([instruction for _, instruction in items])
+            self.assertEqual(find_products(items, times), found)
 
 
 class Bios(unittest.TestCase):
