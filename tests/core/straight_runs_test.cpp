@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr uint32_t CODE = 0x80100000, DATA = 0x80120000, RETURN = 0x80000000;
+constexpr uint32_t CODE = 0x80100000, CALLEE = 0x80110000, DATA = 0x80120000, RETURN = 0x80000000;
 constexpr uint32_t FIRST = 8, LAST = 15, IN_RAM = 16, NEAR = 17, EITHER = 18, TURNS = 19, RA = 31;
 
 // Loops of whatever takes time in its own way: loads from both sides and into registers that are
@@ -24,7 +24,7 @@ class Writer {
     std::vector<uint32_t> write() {
         std::vector<uint32_t> code = {addiu(TURNS, 0, 40)};
         for (int i = 0, count = 20 + pick(60); i < count; i++) {
-            const int what = pick(12);
+            const int what = pick(14);
             if (what == 0) {  // over the next one or two, or not
                 code.push_back(bne(reg(), reg(), 2 + pick(2)));
                 code.push_back(plain());
@@ -32,6 +32,9 @@ class Writer {
             } else if (what == 1) {
                 code.push_back(0x04110001 | reg()
                                                 << 21);  // bgezal, to where it goes on in any case
+                code.push_back(plain());
+            } else if (what <= 3) {
+                code.push_back(jump(3, CALLEE));
                 code.push_back(plain());
             } else {
                 code.push_back(plain());
@@ -44,6 +47,17 @@ class Writer {
         code.push_back(addu(RA, 21, 0));
         code.push_back(jr(RA));
         code.push_back(NOP);
+        return code;
+    }
+
+    // What is called from everywhere, with another load under way each time.
+    std::vector<uint32_t> write_callee() {
+        std::vector<uint32_t> code;
+        for (int i = 0; i < 6; i++) {
+            code.push_back(i == 3 ? beq(reg(), reg(), 1) : plain());
+        }
+        code.push_back(jr(RA));
+        code.push_back(plain());
         return code;
     }
 
@@ -85,10 +99,14 @@ class StraightRuns : public ConsoleTest {
   protected:
     // What the guest and its clock look like when it is back. `watched`: somebody sees each access,
     // so that every instruction is run for itself.
-    std::vector<uint8_t> outcome(const std::vector<uint32_t>& code, bool watched) {
+    std::vector<uint8_t> outcome(const std::vector<uint32_t>& code,
+                                 const std::vector<uint32_t>& callee, bool watched) {
         power_console_on(cpu);
         for (uint32_t i = 0; i < code.size(); i++) {
             psx_write_word(CODE + 4 * i, code[i]);
+        }
+        for (uint32_t i = 0; i < callee.size(); i++) {
+            psx_write_word(CALLEE + 4 * i, callee[i]);
         }
         for (uint32_t i = 0; i < 80; i++) {
             psx_write_word(DATA + 4 * i, i * 0x9E3779B9);
@@ -119,8 +137,9 @@ class StraightRuns : public ConsoleTest {
 
 TEST_F(StraightRuns, DoWhatSingleInstructionsDoInTheSameTime) {
     for (uint32_t seed = 0; seed < 300; seed++) {
-        const std::vector<uint32_t> code = Writer(seed).write();
-        EXPECT_EQ(outcome(code, false), outcome(code, true)) << "seed " << seed;
+        Writer writer(seed);
+        const std::vector<uint32_t> code = writer.write(), callee = writer.write_callee();
+        EXPECT_EQ(outcome(code, callee, false), outcome(code, callee, true)) << "seed " << seed;
     }
 }
 

@@ -61,12 +61,14 @@ void set_board(CPUState* cpu, const Board& board) {
 
 enum class Leave : uint8_t { NOT, BRANCH, JUMP, REGISTER, CALL, CALL_REGISTER };
 
+struct Run;
 struct Time;
 
-// The time of the run that came behind this one.
+// The run that came behind another one, with its time. No pc: none did.
 struct Link {
-    uint32_t pc, number;
-    const Time* time;
+    uint32_t pc, number, code_changes;
+    Run* run;
+    Time* time;
 };
 
 // What a run took once, and would take again from the same state.
@@ -95,6 +97,7 @@ struct Run {
     std::array<uint32_t, MOST_WORDS> code;
 
     uint32_t plain() const { return words - (leave != Leave::NOT ? 2u : 0u); }
+    uint32_t instructions() const { return words - (leave != Leave::NOT); }
     uint32_t address(uint32_t word) const { return pc + 4 * word; }
     Instruction branch() const { return {code[plain()], address(plain())}; }
     void forget_times() {
@@ -431,8 +434,7 @@ Progress run_singly(CPUState* cpu, Run& run, Progress at) {
     Time& time = run.times[run.oldest];
     bool measures = at.words == 0 && run.together > 0;
     if (measures) {
-        time.before = UNKNOWN;  // until all of it is known
-        time.number = 0;
+        time = {.before = UNKNOWN};  // until all of it is known
         time.misses = find_misses(run);
     }
     const auto finish_measuring = [&] {
@@ -493,23 +495,22 @@ Run& run_at(uint32_t pc) {
     return s_runs[(pc >> 2) % RUNS];
 }
 
-// The time that this run is going to take; null: not known.
-inline Time* foresee(CPUState* cpu, Run& run, Time* last, uint32_t slot) {
+// The time that this run is going to take; null: not known. `link` belongs to the run before.
+Time* foresee(CPUState* cpu, Run& run, const Time* last, Link* link) {
     const uint32_t misses = find_misses(run);
-    if (last) {
-        Link& link = last->next[slot];
-        if (PSX_LIKELY(link.pc == run.pc && link.number == link.time->number &&
-                       link.time->misses == misses)) {
-            return const_cast<Time*>(link.time);
-        }
-        catch_up(cpu, last);
-        Time* const time = find_time(cpu, run, misses);
-        if (time) {
-            link = {run.pc, time->number, time};
-        }
-        return time;
+    catch_up(cpu, last);
+    Time* const time = find_time(cpu, run, misses);
+    if (link && time && misses == 0) {
+        *link = {run.pc, time->number, g_code_changes, &run, time};
     }
-    return find_time(cpu, run, misses);
+    return time;
+}
+
+// Whether the guest goes there as it did before, with nothing in between.
+inline bool leads_to(const Link& link, uint32_t target) {
+    return link.pc == target && link.code_changes == g_code_changes &&
+           link.time->number == link.number && link.run->cache_changes == g_psx_icache_changes &&
+           psx_cycle_count + link.time->total < psx_quiet_until;
 }
 
 // Whether the guest goes on there without anybody being asked.
@@ -531,38 +532,43 @@ StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay 
     if (way >= StraightWay::PASSED) {
         (way == StraightWay::LANDED ? run->landed : run->passed) = g_code_changes;
     }
-    uint32_t instructions = 0, slot = 0;
+    uint32_t instructions = 0;
     Progress at;
-    for (Time* last = nullptr;;) {
+    Time* last = nullptr;  // of the run before, whose scoreboard the CPU has yet to get
+    Time* time = nullptr;
+    for (Link* link = nullptr;;) {
         at = {};
         if (PSX_UNLIKELY(run->words == 0 || stop - run->pc - 4 < 4 * (run->words - 1u))) {
             catch_up(cpu, last);
             break;
         }
-        Time* const time = foresee(cpu, *run, last, slot);
+        if (!time) {
+            time = foresee(cpu, *run, last, link);
+            last = nullptr;
+        }
         if (PSX_LIKELY(time && psx_cycle_count + time->total < psx_next_service_cycle)) {
             at = run_together(cpu, *run, *time, last);
             if (PSX_LIKELY(at.words == run->words)) {
                 const uint32_t behind = run->address(run->words);
                 const uint32_t next = run->leave == Leave::NOT ? behind : at.target;
-                if (way != StraightWay::ALONE && follows(*run, next, stop)) {
-                    slot = next != behind;
-                    instructions += std::min<uint32_t>(run->plain() + 1, run->words);
+                link = &time->next[next != behind];
+                const bool is_known = leads_to(*link, next) && next != stop;
+                if (way != StraightWay::ALONE && (is_known || follows(*run, next, stop))) {
+                    instructions += run->instructions();
                     g_dirty_ram_insns_run += run->words;
                     last = time;
-                    run = &run_at(next);
+                    run = is_known ? link->run : &run_at(next);
+                    time = is_known ? link->time : nullptr;
                     continue;
                 }
-                catch_up(cpu, time);
-                break;
             }
-            if (at.words == run->together) {
+            if (at.words >= run->together) {
                 catch_up(cpu, time);
             }
         } else {
             catch_up(cpu, last);
         }
-        if (!has_changed(*run)) {
+        if (at.words < run->words && !has_changed(*run)) {
             at = run_singly(cpu, *run, at);
         }
         break;
