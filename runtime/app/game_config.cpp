@@ -232,6 +232,7 @@ void read_recompiler(TomlTable table, TomlTable game, GameConfig& config) {
     if (!table) {
         config_error("{}: missing [recompiler] block", path);
     }
+    table.leave({"overlay", "trial"});
     if (!take(recompiler.seeds, table.text("seeds"))) {
         config_error("{}: [recompiler] missing 'seeds' field", path);
     }
@@ -312,6 +313,30 @@ void read_vsync_query(TomlTable table, GameConfig& config) {
     take(query.event_horizon_any, table.boolean("event_horizon_any"));
 }
 
+// Keys that older files hold.
+void note_keys_without_effect(TomlTable document, GameConfig& config) {
+    const TomlTable widescreen = document.table("widescreen");
+    const struct {
+        TomlTable table;
+        const char *name, *key, *why;
+    } keys[] = {
+        {widescreen, "widescreen", "offer", "mods make wide pictures"},
+        {widescreen, "widescreen", "offer_ultrawide", "mods make wide pictures"},
+        {widescreen, "widescreen", "adaptive_view", "mods make wide pictures"},
+        {widescreen, "widescreen", "nw_full_mirror", "no picture is drawn twice"},
+        {widescreen.table("cull"), "widescreen.cull", "a1_sites", "nothing is changed there"},
+        {widescreen.table("backdrop"), "widescreen.backdrop", "unsquash_funcs",
+         "nothing is changed there"},
+    };
+    for (const auto& entry : keys) {
+        if (entry.table.has(entry.key)) {
+            config.remarks.push_back(fmt::format("{}: [{}] {} has no effect: {}",
+                                                 entry.table.place(entry.key), entry.name,
+                                                 entry.key, entry.why));
+        }
+    }
+}
+
 }  // namespace
 
 GameConfig load_game_config(const std::filesystem::path& path) {
@@ -343,7 +368,6 @@ GameConfig load_game_config(const std::filesystem::path& path) {
 
     config.settings = read_game_settings(document, config.project_root);
     config.runtime = parse_runtime_block(document);
-    config.remarks = unknown_settings(document, GAMES_FILE);
 
     read_draw_distance(document.table("draw_distance"), config);
     if (document.has("quality")) {
@@ -354,6 +378,8 @@ GameConfig load_game_config(const std::filesystem::path& path) {
             config.config_path.string());
     }
     read_mod_immediates(document.table("mod_immediate"), config);
+    config.remarks = unread_settings(document, GAMES_FILE);
+    note_keys_without_effect(document, config);
     return config;
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <map>
 
 #include "input/shortcut_codes.h"
 #include "settings/folders.h"
@@ -364,95 +363,52 @@ bool has_older_form(const Setting& setting) {
     return key == "fullscreen" || key == "mode" || key.ends_with("_mode");
 }
 
-// Keys that other readers of the two files know.
-constexpr struct {
-    SettingFile file;
-    std::string_view table, key;
-} OTHER_KEYS[] = {
-    {GAMES_FILE, "localization", "language"},
-    {GAMES_FILE, "localization", "default"},
-    {GAMES_FILE, "localization", "languages"},
-    {GAMES_FILE, "runtime", "bios_hle"},
-    {GAMES_FILE, "runtime", "controller"},
-    {GAMES_FILE, "runtime", "fast_boot"},
-    {GAMES_FILE, "runtime", "idle_skip_store_counter_sites"},
-    {GAMES_FILE, "runtime", "language"},
-    {GAMES_FILE, "runtime", "memcard_dir"},
-    {GAMES_FILE, "runtime", "offer_turbo_loads"},
-    {GAMES_FILE, "runtime", "overlay_capture_persist_dir"},
-    {GAMES_FILE, "runtime", "overlay_native_block"},
-    {GAMES_FILE, "runtime", "overlay_region_floor"},
-    {GAMES_FILE, "runtime", "turbo_loads"},
-    {GAMES_FILE, "runtime", "warm_cd_route"},
-    {GAMES_FILE, "runtime", "warm_cd_routes"},
-    {GAMES_FILE, "timing", "guest_cycle_scale_gate"},
-    {GAMES_FILE, "quorble_timing", "mode"},
-    {GAMES_FILE, "video", "fov_scale"},
-    {GAMES_FILE, "controller", "default_analog"},
-    {GAMES_FILE, "controller", "default_mode"},
-    {GAMES_FILE, "controller", "direct_shortcut"},
-    {GAMES_FILE, "controller", "direct_shortcut_button"},
-    {GAMES_FILE, "controller", "p1_mode"},
-    {GAMES_FILE, "controller", "p2_mode"},
-    {BOTH_FILES, "controller", "p1_analog"},
-    {BOTH_FILES, "controller", "p2_analog"},
-    {PLAYERS_FILE, "controller", "p3_analog"},
-    {PLAYERS_FILE, "controller", "p4_analog"},
-    {PLAYERS_FILE, "controller", "p5_analog"},
-    {PLAYERS_FILE, "video", "turbo_loads"},
-};
+// Appends what stands in vain in a table whose name is `path`, and in those within.
+void note_unread(const TomlTable& table, const std::string& path, SettingFile file,
+                 std::vector<std::string>& remarks) {
+    const std::vector<std::string_view> asked = table.asked();
+    for (const std::string& name : table.keys()) {
+        const char* key = name.c_str();
+        const Setting* setting = find_setting(path, name);
+        const auto note = [&](const std::string& why) {
+            remarks.push_back(
+                fmt::format("{}: [{}] {} has no effect{}", table.place(key), path, name, why));
+        };
+        if (std::find(asked.begin(), asked.end(), name) == asked.end()) {
+            note(!setting             ? did_you_mean(name, asked)
+                 : file == GAMES_FILE ? "; it belongs in the player's settings.toml"
+                                      : "; it belongs in game.toml");
+        } else if (setting && setting->no_effect) {
+            note(std::string(": ") + setting->no_effect);
+        } else {
+            std::vector<TomlTable> inner = table.tables_among(key);
+            if (table.is_table(key)) {
+                inner.push_back(table.table(key));
+            }
+            for (const TomlTable& each : inner) {
+                if (!each.asked().empty()) {  // else it is for another program
+                    note_unread(each, path + "." + name, file, remarks);
+                }
+            }
+        }
+    }
+}
 
 }  // namespace
 
-std::vector<std::string> unknown_settings(TomlTable document, SettingFile file) {
-    std::map<std::string_view, std::vector<std::string_view>> known;
-    for (const Setting& setting : settings_table()) {
-        auto& keys = known[setting.table];
-        if (setting.file & file) {
-            keys.push_back(setting.key);
-        }
-    }
-    for (const auto& other : OTHER_KEYS) {
-        if (other.file & file) {
-            known[other.table].push_back(other.key);
-        }
-    }
-    std::vector<std::string_view> tables;
-    for (const auto& [table, keys] : known) {
-        tables.push_back(table);
-    }
-
+std::vector<std::string> unread_settings(TomlTable document, SettingFile file) {
     std::vector<std::string> remarks;
+    std::vector<std::string_view> tables = document.asked();
+    for (const Setting& setting : settings_table()) {
+        tables.push_back(setting.table);
+    }
     for (const std::string& name : document.keys()) {
-        const auto keys = known.find(name);
-        if (keys == known.end()) {
-            // game.toml has tables for many others; only a slip of the pen is remarkable there.
-            const std::string meant = did_you_mean(name, tables);
-            if (file != GAMES_FILE || !meant.empty()) {
-                remarks.push_back(fmt::format("{}: there is no [{}]{}",
-                                              document.place(name.c_str()), name, meant));
-            }
-            continue;
-        }
-        if (!document.is_table(name.c_str())) {
-            continue;  // its reader complains
-        }
-        const TomlTable table = document.table(name.c_str());
-        for (const std::string& key : table.keys()) {
-            const Setting* setting = find_setting(name, key);
-            if (std::find(keys->second.begin(), keys->second.end(), key) != keys->second.end()) {
-                if (setting && setting->no_effect) {
-                    remarks.push_back(fmt::format("{}: [{}] {} has no effect: {}",
-                                                  table.place(key.c_str()), name, key,
-                                                  setting->no_effect));
-                }
-                continue;
-            }
-            remarks.push_back(
-                fmt::format("{}: [{}] has no setting {}{}", table.place(key.c_str()), name, key,
-                            !setting             ? did_you_mean(key, keys->second)
-                            : file == GAMES_FILE ? "; it belongs in the player's settings.toml"
-                                                 : "; it belongs in game.toml"));
+        const char* key = name.c_str();
+        if (std::find(tables.begin(), tables.end(), name) == tables.end()) {
+            remarks.push_back(fmt::format("{}: there is no [{}]{}", document.place(key), name,
+                                          did_you_mean(name, tables)));
+        } else if (document.is_table(key)) {  // else its reader complains
+            note_unread(document.table(key), name, file, remarks);
         }
     }
     return remarks;
@@ -472,8 +428,7 @@ UserSettings read_user_settings(const std::string& text, const std::string& name
         return settings;
     }
     const TomlTable document = file->root();
-    settings.remarks = unknown_settings(document, PLAYERS_FILE);
-    settings.remarks.insert(settings.remarks.begin(), slips.begin(), slips.end());
+    settings.remarks = slips;
     for (const Setting& setting : settings_table()) {
         if (!(setting.file & PLAYERS_FILE) || !document.is_table(setting.table)) {
             continue;
@@ -490,6 +445,8 @@ UserSettings read_user_settings(const std::string& text, const std::string& name
         }
     }
     read_older_forms(document, settings);
+    std::ranges::copy(unread_settings(document, PLAYERS_FILE),
+                      std::back_inserter(settings.remarks));
     return settings;
 }
 

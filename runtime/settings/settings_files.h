@@ -32,8 +32,9 @@ bool change_user_settings(const std::filesystem::path& path,
 // used, with a text for the player.
 SettingsLayer read_game_settings(TomlTable document, const std::filesystem::path& project_root);
 
-// What the file says under names that no setting has, each with its line and the nearest setting.
-std::vector<std::string> unknown_settings(TomlTable document, SettingFile file);
+// What the file says in vain, each with its line and the name that may have been meant: keys that
+// nobody has asked for. To be called when all of its readers are through.
+std::vector<std::string> unread_settings(TomlTable document, SettingFile file);
 
 // PSX_VSYNC and the others. What cannot be used is reported where the table says so.
 SettingsLayer read_setting_variables();

@@ -1,6 +1,8 @@
 #include "support/toml_keys.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 #include <sstream>
 #include <toml.hpp>
 
@@ -14,10 +16,6 @@ namespace {
 
 const toml::value* as_value(const void* node) {
     return static_cast<const toml::value*>(node);
-}
-
-const toml::value* find_value(const void* node, const char* key) {
-    return node && as_value(node)->contains(key) ? &as_value(node)->at(key) : nullptr;
 }
 
 // Version 4 of the library has another name for it.
@@ -62,17 +60,8 @@ T convert(const toml::value& value, const char* key) {
 }
 
 template <typename T>
-std::optional<T> find(const void* node, const char* key) {
-    const toml::value* value = find_value(node, key);
-    return value ? std::optional(convert<T>(*value, key)) : std::nullopt;
-}
-
-const toml::value& require(const void* node, const char* key) {
-    const toml::value* value = find_value(node, key);
-    if (!value) {
-        refuse(as_value(node)->location(), key, "is missing");
-    }
-    return *value;
+std::optional<T> optional(const void* value, const char* key) {
+    return value ? std::optional(convert<T>(*as_value(value), key)) : std::nullopt;
 }
 
 // The library calls itself for every open bracket and every dot of a key: a damaged file could
@@ -192,8 +181,43 @@ void expect_table(const toml::value& value, const char* key) {
 
 }  // namespace
 
+struct TomlDocument {
+    toml::value root;
+    std::map<const void*, std::set<std::string, std::less<>>> asked;  // by table
+};
+
+const void* TomlTable::find(const char* key) const {
+    if (!node_) {
+        return nullptr;
+    }
+    document_->asked[node_].insert(key);
+    return as_value(node_)->contains(key) ? &as_value(node_)->at(key) : nullptr;
+}
+
+const void* TomlTable::require(const char* key) const {
+    const void* value = find(key);
+    if (!value) {
+        refuse(as_value(node_)->location(), key, "is missing");
+    }
+    return value;
+}
+
+void TomlTable::leave(std::initializer_list<const char*> keys) const {
+    for (const char* key : keys) {
+        find(key);
+    }
+}
+
+std::vector<std::string_view> TomlTable::asked() const {
+    if (!node_) {
+        return {};
+    }
+    const auto& keys = document_->asked[node_];
+    return {keys.begin(), keys.end()};
+}
+
 bool TomlTable::has(const char* key) const {
-    return find_value(node_, key) != nullptr;
+    return find(key) != nullptr;
 }
 
 std::vector<std::string> TomlTable::keys() const {
@@ -208,26 +232,26 @@ std::vector<std::string> TomlTable::keys() const {
 }
 
 std::string TomlTable::place(const char* key) const {
-    return place_of(find_value(node_, key)->location());
+    return place_of(as_value(node_)->at(key).location());
 }
 
 TomlTable TomlTable::table(const char* key) const {
-    const toml::value* value = find_value(node_, key);
+    const toml::value* value = as_value(find(key));
     if (value) {
         expect_table(*value, key);
     }
-    return TomlTable(value);
+    return TomlTable(value, document_);
 }
 
 std::vector<TomlTable> TomlTable::tables(const char* key) const {
     std::vector<TomlTable> tables;
-    if (const toml::value* value = find_value(node_, key)) {
+    if (const toml::value* value = as_value(find(key))) {
         if (!value->is_array()) {
             refuse(value->location(), key, "must be a list of tables");
         }
         for (const toml::value& entry : value->as_array()) {
             expect_table(entry, key);
-            tables.push_back(TomlTable(&entry));
+            tables.push_back(TomlTable(&entry, document_));
         }
     }
     return tables;
@@ -236,9 +260,9 @@ std::vector<TomlTable> TomlTable::tables(const char* key) const {
 std::vector<TomlTable> TomlTable::tables_among(const char* key) const {
     std::vector<TomlTable> tables;
     if (is_array(key)) {
-        for (const toml::value& entry : find_value(node_, key)->as_array()) {
+        for (const toml::value& entry : as_value(find(key))->as_array()) {
             if (entry.is_table()) {
-                tables.push_back(TomlTable(&entry));
+                tables.push_back(TomlTable(&entry, document_));
             }
         }
     }
@@ -246,78 +270,78 @@ std::vector<TomlTable> TomlTable::tables_among(const char* key) const {
 }
 
 std::optional<bool> TomlTable::boolean(const char* key) const {
-    return find<bool>(node_, key);
+    return optional<bool>(find(key), key);
 }
 
 std::optional<int64_t> TomlTable::integer(const char* key) const {
-    return find<int64_t>(node_, key);
+    return optional<int64_t>(find(key), key);
 }
 
 std::optional<double> TomlTable::number(const char* key) const {
-    return is_integer(key) ? double(*integer(key)) : find<double>(node_, key);
+    return is_integer(key) ? double(*integer(key)) : optional<double>(find(key), key);
 }
 
 std::optional<std::string> TomlTable::text(const char* key) const {
-    return find<std::string>(node_, key);
+    return optional<std::string>(find(key), key);
 }
 
 std::optional<std::vector<std::string>> TomlTable::texts(const char* key) const {
-    return find<std::vector<std::string>>(node_, key);
+    return optional<std::vector<std::string>>(find(key), key);
 }
 
 std::optional<std::vector<int64_t>> TomlTable::integers(const char* key) const {
-    return find<std::vector<int64_t>>(node_, key);
+    return optional<std::vector<int64_t>>(find(key), key);
 }
 
 int64_t TomlTable::required_integer(const char* key) const {
-    return convert<int64_t>(require(node_, key), key);
+    return convert<int64_t>(*as_value(require(key)), key);
 }
 
 std::string TomlTable::required_text(const char* key) const {
-    return convert<std::string>(require(node_, key), key);
+    return convert<std::string>(*as_value(require(key)), key);
 }
 
 std::vector<int64_t> TomlTable::required_integers(const char* key) const {
-    return convert<std::vector<int64_t>>(require(node_, key), key);
+    return convert<std::vector<int64_t>>(*as_value(require(key)), key);
 }
 
 std::vector<TomlTable> TomlTable::required_tables(const char* key) const {
-    require(node_, key);
+    require(key);
     return tables(key);
 }
 
 bool TomlTable::is_true(const char* key) const {
-    const toml::value* value = find_value(node_, key);
+    const toml::value* value = as_value(find(key));
     return value && value->is_boolean() && value->as_boolean();
 }
 
 bool TomlTable::is_boolean(const char* key) const {
-    const toml::value* value = find_value(node_, key);
+    const toml::value* value = as_value(find(key));
     return value && value->is_boolean();
 }
 
 bool TomlTable::is_text(const char* key) const {
-    const toml::value* value = find_value(node_, key);
+    const toml::value* value = as_value(find(key));
     return value && value->is_string();
 }
 
 bool TomlTable::is_integer(const char* key) const {
-    const toml::value* value = find_value(node_, key);
+    const toml::value* value = as_value(find(key));
     return value && value->is_integer();
 }
 
 bool TomlTable::is_number(const char* key) const {
-    const toml::value* value = find_value(node_, key);
+    const toml::value* value = as_value(find(key));
     return value && (value->is_integer() || value->is_floating());
 }
 
 bool TomlTable::is_table(const char* key) const {
-    const toml::value* value = find_value(node_, key);
+    const toml::value* value = as_value(find(key));
     return value && value->is_table();
 }
 
 bool TomlTable::is_array(const char* key) const {
-    const toml::value* value = find_value(node_, key);
+    const toml::value* value = as_value(find(key));
     return value && value->is_array();
 }
 
@@ -325,13 +349,13 @@ bool TomlTable::is_array_of_tables(const char* key) const {
     if (!is_array(key)) {
         return false;
     }
-    const auto& entries = find_value(node_, key)->as_array();
+    const auto& entries = as_value(find(key))->as_array();
     return std::all_of(entries.begin(), entries.end(),
                        [](const toml::value& entry) { return entry.is_table(); });
 }
 
 size_t TomlTable::array_size(const char* key) const {
-    return is_array(key) ? find_value(node_, key)->as_array().size() : 0;
+    return is_array(key) ? as_value(find(key))->as_array().size() : 0;
 }
 
 std::optional<int64_t> TomlTable::integer(const char* key, uint64_t low, uint64_t high,
@@ -371,7 +395,7 @@ std::vector<uint32_t> TomlTable::hex_list(const char* key, const char* field) co
 }
 
 std::vector<uint32_t> TomlTable::required_hex_list(const char* key, const char* field) const {
-    require(node_, key);
+    require(key);
     return hex_list(key, field);
 }
 
@@ -452,10 +476,14 @@ void TomlFile::parse(const std::string& text, const std::string& name) {
     }
     try {
         std::istringstream stream(text);
-        document_ = std::make_shared<const toml::value>(toml::parse(stream, name));
+        document_ = std::make_shared<TomlDocument>(toml::parse(stream, name));
     } catch (const toml::syntax_error& error) {
         throw syntax_error_in_one_line(name, error.what());
     }
+}
+
+TomlTable TomlFile::root() const {
+    return TomlTable(&document_->root, document_.get());
 }
 
 std::string toml_quoted(std::string_view text) {

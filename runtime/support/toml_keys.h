@@ -31,6 +31,8 @@ struct TomlWord {
 // Puts the word's code into `code`; false, and nothing changed, for any other text.
 bool parse_word(std::string_view text, const std::vector<TomlWord>& words, int& code);
 
+struct TomlDocument;
+
 class TomlTable {
   public:
     TomlTable() = default;  // a table that is absent: it has no keys
@@ -38,6 +40,10 @@ class TomlTable {
     bool has(const char* key) const;
     std::vector<std::string> keys() const;     // sorted
     std::string place(const char* key) const;  // "FILE, line N"; the key must be there
+
+    // Every key that this table was asked for until now, there or not: others have no reader.
+    std::vector<std::string_view> asked() const;
+    void leave(std::initializer_list<const char*> keys) const;  // to the file's other programs
 
     TomlTable table(const char* key) const;
     std::vector<TomlTable> tables(const char* key) const;        // an array of tables
@@ -80,8 +86,12 @@ class TomlTable {
 
   private:
     friend class TomlFile;
-    explicit TomlTable(const void* node) : node_(node) {}
+    TomlTable(const void* node, TomlDocument* document) : node_(node), document_(document) {}
+    const void* find(const char* key) const;  // null: absent
+    const void* require(const char* key) const;
+
     const void* node_ = nullptr;
+    TomlDocument* document_ = nullptr;
 };
 
 // Owns what its tables refer to.
@@ -95,12 +105,12 @@ class TomlFile {
     // the table's name is meant. `slips` gets a line for each. Throws for what is no such file.
     TomlFile(std::string text, const std::string& name, std::vector<std::string>& slips);
 
-    TomlTable root() const { return TomlTable(document_.get()); }
+    TomlTable root() const;
 
   private:
     void parse(const std::string& text, const std::string& name);
 
-    std::shared_ptr<const void> document_;
+    std::shared_ptr<TomlDocument> document_;
 };
 
 std::string read_text_file(const std::filesystem::path& path);  // throws when it cannot be read

@@ -10,6 +10,7 @@
 using namespace TessaruneV4;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 namespace {
 
@@ -140,6 +141,32 @@ extra_late = 3
     EXPECT_EQ(settings.controller.multitap_port, 2);
     EXPECT_EQ(settings.quorble_timing.extra_late, 3);
     EXPECT_EQ(settings.audio.buffer_ms, 180);
+}
+
+TEST_F(GameToml, NamesWhatItSaysInVain) {
+    const struct {
+        const char* text;
+        const char* remark;
+    } cases[] = {
+        {"[video]\nblom = 1.0", "line 12: [video] blom has no effect; did you mean bloom?"},
+        {"[widescreen]\nhud_sprite_squash = true", "did you mean hud_sprt_squash?"},
+        {"[widescreen.cull]\nslti_site = ['80010000']",
+         "[widescreen.cull] slti_site has no effect; did you mean slti_sites?"},
+        {"[[mod_immediate.sites]]\naddress='80010000'\nexpected='24020001'\ngroup=1\nvalues=[2]\n"
+         "note='n'",
+         "[mod_immediate.sites] note has no effect"},
+        {"[widscreen]\nfull_2d = true", "there is no [widscreen]; did you mean widescreen?"},
+        {"[netplay]\nplayer_name = 'A'", "player_name has no effect; it belongs in the player's"},
+        {"[widescreen]\noffer = true", "[widescreen] offer has no effect: mods make wide pictures"},
+        {"[load_accel.vsync_query]\nevent_horizon_any = true", "event_horizon_any has no effect"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_THAT(read(usual + c.text).remarks, ElementsAre(HasSubstr(c.remark))) << c.text;
+    }
+    EXPECT_THAT(read(usual + "[[recompiler.overlay]]\nfile = 'A'\n[netplay]\nrequire_cue = true\n"
+                             "[runtime]\nfast_boot = true\n[controller]\np1_analog = true")
+                    .remarks,
+                IsEmpty());
 }
 
 // Libraries on players' disks carry the number in their names: it may never change by accident.

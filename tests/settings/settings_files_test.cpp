@@ -151,13 +151,12 @@ TEST_F(SettingsFile, NamesWhatNobodyKnowsAndWhatMayBeMeant) {
     };
     for (const Case& c : {
              Case{"[video]\nfulscreen = 1",
-                  "line 2: [video] has no setting fulscreen; did you mean "
-                  "fullscreen?"},
+                  "line 2: [video] fulscreen has no effect; did you mean fullscreen?"},
              {"[video]\nresolution = '4k'", "did you mean internal_resolution?"},
              {"\n[vidoe]\nvsync = 'on'", "line 2: there is no [vidoe]; did you mean video?"},
-             {"[audio]\nbuffer_ms = 40", "buffer_ms; it belongs in game.toml"},
+             {"[audio]\nbuffer_ms = 40", "buffer_ms has no effect; it belongs in game.toml"},
              {"[audio]\nvolume = 'loud'", "line 2: 'volume' must be a whole number"},
-             {"[audio]\nqqqq = 1", "has no setting qqqq"},
+             {"[audio]\nqqqq = 1", "qqqq has no effect"},
              {"[netplay]\nlobby_url = 'x'", "line 2: [netplay] lobby_url has no effect: "},
              {"[audio]\n\nvolume = loud", "settings.toml, line 3: "},
          }) {
