@@ -136,6 +136,23 @@ void report_precision(const PgxpSession& precision) {
     }
 }
 
+// What was asked for and shows nothing.
+void report_effects(const PgxpSession& precision) {
+    const auto& video = g_settings.video;
+    const bool wanted =
+        video.antialiasing_mode != 0 || video.bloom > 0 || !video.post_shader.empty();
+    if (wanted && g_host_output.renderer != RENDERER_OPENGL) {
+        std::puts(
+            "tessarune: antialiasing_mode, bloom and post_shader have no effect: they need the "
+            "OpenGL renderer");
+    } else if (video.bloom > 0 && !precision.geometry_correction &&
+               !precision.perspective_texturing) {
+        std::puts(
+            "tessarune: bloom finds only lights: for the whole scene it needs the mod \"Precise "
+            "Geometry\"");
+    }
+}
+
 void report_aspect() {
     if (g_settings.video.aspect_ratio.width * 3 != g_settings.video.aspect_ratio.height * 4) {
         std::printf("tessarune: widescreen %d:%d (%s%s%s; engages at game entry)\n",
@@ -205,7 +222,9 @@ std::optional<int> set_up_video(LaunchState& launch) {
     psx_host_enh_set_resolution_applier(host_resolution_apply_live);
     gr_set_texture_filter(g_settings.video.texture_filtering);
 
-    report_precision(arm_precision(launch));
+    const PgxpSession precision = arm_precision(launch);
+    report_precision(precision);
+    report_effects(precision);
     psx_smooth_60fps_set(environment_switch("PSX_SMOOTH_60FPS").value_or(false));
     gr_renderer().follow_settings();
     report_aspect();
