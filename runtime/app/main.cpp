@@ -12,7 +12,8 @@ constexpr Stage STAGES[] = {
     install_crash_handlers,
 
     // What this run is about. Later sources win: the game's configuration, the player's settings,
-    // the command line, single variables.
+    // the command line, single variables. Only those of matches come before the command line.
+    read_match_variables,
     read_command_line,
     find_game_config,
     apply_game_config,

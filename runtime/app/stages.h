@@ -9,6 +9,7 @@
 std::optional<int> announce_program(LaunchState& launch);
 std::optional<int> run_tool_modes(LaunchState& launch);
 std::optional<int> install_crash_handlers(LaunchState& launch);
+std::optional<int> read_match_variables(LaunchState& launch);  // PSX_NET_...
 
 // Before the session ---------------------------------------------------------------------------
 

@@ -42,11 +42,13 @@ std::optional<int> run_tool_modes(LaunchState& launch) {
     return std::nullopt;
 }
 
-std::optional<int> install_crash_handlers(LaunchState& launch) {
+std::optional<int> install_crash_handlers(LaunchState&) {
     psx_crash_trace_install_handlers();
     launcher_boot_timing_mark("host:crash_handlers");
+    return std::nullopt;
+}
 
-    // The PSX_NET_ variables come before the command line, unlike all others.
+std::optional<int> read_match_variables(LaunchState& launch) {
     psx_netplay_config_defaults(&launch.netplay);
     psx_netplay_apply_env(&launch.netplay);
     return std::nullopt;

@@ -7,12 +7,6 @@ void reply_no_records(const char*, Reply& reply) {
     reply.add({{"total", 0}, {"available", 0}, {"entries", list({})}, {"emitted", 0}});
 }
 
-void add_zeros(Reply& reply, std::initializer_list<const char*> names) {
-    for (const char* name : names) {
-        reply.add({{name, 0}});
-    }
-}
-
 std::span<const CommandFamily> debug_commands() {
     static const CommandFamily FAMILIES[] = {
         AUDIO_COMMANDS,       CARD_COMMANDS,        CDROM_COMMANDS,      CODE_PROBE_COMMANDS,

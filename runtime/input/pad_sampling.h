@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "netplay/pad_record.h"
+#include "input/pad_sample.h"
 #include "support/c_linkage.h"
 
 struct PlayerInput;

@@ -156,10 +156,6 @@ uint32_t StateDigest::core() const {
     return plugins ? crc.add(&plugins, sizeof plugins) : crc;
 }
 
-uint32_t StateDigest::core_and_drive() const {
-    return Crc(core(), parts[PART_CDROM]);
-}
-
 std::string differing_parts(const StateDigest& a, const StateDigest& b) {
     static constexpr const char* NAMES[STATE_PARTS] = {"cpu",  "clk",  "tim",  "ram",  "dirty",
                                                        "av",   "aux",  "cd",   "spad", "dma",

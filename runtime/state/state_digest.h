@@ -32,9 +32,8 @@ struct StateDigest {
 
     uint32_t operator[](StatePart part) const { return parts[part]; }
 
-    // The first five parts and the plugins in one word, and the same with the drive.
+    // The first five parts and the plugins in one word.
     uint32_t core() const;
-    uint32_t core_and_drive() const;
 };
 
 // cpu.pc counts too; a caller that does not care where the guest stands passes a copy with 0.

@@ -47,9 +47,6 @@ inline uint64_t newest_from(uint64_t total, uint64_t kept, uint64_t count) {
 void reply_no_records(const char* request, Reply& reply);
 inline void reply_done(const char*, Reply&) {}
 
-// Members that are 0 because what they count does not happen in this program.
-void add_zeros(Reply& reply, std::initializer_list<const char*> names);
-
 // All of them.
 std::span<const CommandFamily> debug_commands();
 const Command* find_debug_command(std::string_view name);  // null: there is none

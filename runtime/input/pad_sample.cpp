@@ -1,4 +1,4 @@
-#include "netplay/pad_record.h"
+#include "input/pad_sample.h"
 
 #include "input/pad_protocol.h"
 
