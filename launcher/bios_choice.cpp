@@ -3,6 +3,8 @@
 // A choice is committed (it stands in the settings and the side files), pending (the player is
 // asked whether to build for it) or uncommitted (adopted while a job prepares it). An uncommitted
 // choice ends committed when the job succeeds; in every other case the earlier BIOS comes back.
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <filesystem>
 
@@ -181,7 +183,9 @@ void launcher_model_request_bios_path(LauncherModel& m, std::string_view picked)
         return;
     }
     if (!answer.needs_backend) {
-        m.bios_status_text = text_or(answer.message, "That file is not a usable BIOS.");
+        m.bios_status_text =
+            fmt::format("{} was not taken: {}", fs::path(path).filename().string(),
+                        text_or(answer.message, "That file is not a usable BIOS."));
         m.bios_rejected = true;
         return;
     }

@@ -22,7 +22,7 @@ bool is_playstation(const LauncherModel& m) {
 
 void lm_inspect_memcard(LauncherModel& m, int slot) {
     LauncherModel::Card& card = m.cards[size_t(slot)];
-    card.inspected = card.formatted = false;
+    card.inspected = card.formatted = card.foreign = false;
     const char* const path = m.settings.memcard_path[slot];
     BrannicLauncherCMemcard answer = {};
     if (!*path || !m.game.memcard_inspect || !m.game.memcard_inspect(path, &answer)) {
@@ -30,6 +30,7 @@ void lm_inspect_memcard(LauncherModel& m, int slot) {
     }
     card.inspected = true;
     card.formatted = answer.formatted;
+    card.foreign = !answer.formatted && opens(path);
     card.used_mask = 0;
     for (size_t block = 0; block < std::size(answer.block_used); ++block) {
         card.used_mask |= uint16_t(answer.block_used[block] ? 1u << block : 0);

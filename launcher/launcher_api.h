@@ -246,7 +246,7 @@ typedef struct BrannicLauncherCSettings {
     int32_t volume;            // 0..100
     int32_t player_source[8];  // LAUNCHER_SOURCE_...
     int32_t deadzone_pct[8];
-    int32_t skip_launcher;
+    int32_t skip_launcher;  // -1: the choice is not offered
     int32_t msu1_enabled;
     char msu1_dir[512];
     int32_t pad_mode[8];  // 1 analog, 2 digital

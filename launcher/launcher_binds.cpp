@@ -150,20 +150,13 @@ void show_hotkeys(LauncherControls& controls) {
     });
 }
 
-void tell(LauncherControls& controls, bool saved, const char* file) {
-    controls.unsaved =
-        saved ? ""
-              : fmt::format("This could not be saved: {} cannot be written. The disk may be full.",
-                            file);
-}
-
 void save_keys(LauncherControls& controls, int player) {
-    tell(controls, psx_keybinds_save(), "keybinds.ini");
+    launcher_binds_tell(controls, psx_keybinds_save(), "keybinds.ini");
     show_player(controls, player);
 }
 
 void tell_of_pads(LauncherControls& controls) {
-    tell(controls, s.pads.is_saved(), "input.ini");
+    launcher_binds_tell(controls, s.pads.is_saved(), "input.ini");
 }
 
 void name_pads(LauncherControls& controls) {
@@ -178,6 +171,14 @@ void name_pads(LauncherControls& controls) {
 }
 
 }  // namespace
+
+void launcher_binds_tell(LauncherControls& controls, bool saved, const char* file) {
+    controls.unsaved = saved ? ""
+                             : fmt::format(
+                                   "This could not be saved: {} cannot be written. The disk may be "
+                                   "full.",
+                                   file);
+}
 
 // ---- The page opens ----
 
@@ -393,9 +394,10 @@ void launcher_binds_set_hotkey(LauncherControls& controls, int hotkey, uint32_t 
         return;
     }
     const std::string text = host_keymap_text(key, modifiers);
-    tell(controls,
-         launcher_ini_kv_write(s.config_path.c_str(), KEY_MAP, HOTKEYS[hotkey].name, text.c_str()),
-         "config.ini");
+    launcher_binds_tell(
+        controls,
+        launcher_ini_kv_write(s.config_path.c_str(), KEY_MAP, HOTKEYS[hotkey].name, text.c_str()),
+        "config.ini");
     controls.hotkeys[size_t(hotkey)] = text == "None" ? UNBOUND : text;
 }
 

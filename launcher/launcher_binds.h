@@ -42,6 +42,9 @@ struct LauncherPadInfo {
     std::optional<float> gyro_rate;  // about the third axis; only where it was asked for
 };
 
+// After a change of the player's: every page shows `unsaved` until one could be kept.
+void launcher_binds_tell(LauncherControls& controls, bool saved, const char* file);
+
 // ---- The page opens. Null or "" for a file is the one in the current folder ----
 
 void launcher_binds_load(LauncherControls& controls, const char* config_path,

@@ -111,6 +111,7 @@ struct LauncherModel {
     struct Card {
         uint16_t used_mask = 0;  // bit 0: the first of 15 blocks
         bool formatted = false, inspected = false, created = false;
+        bool foreign = false;  // the file is there and holds no card
     };
     std::array<Card, LAUNCHER_CARD_SLOTS> cards;
 
@@ -161,6 +162,7 @@ struct LauncherModel {
 
     // ---- Mods ----
     std::string mod_status;             // how the last operation went
+    std::string mod_success;            // ... when it went well
     bool mods_left_out_prompt = false;  // asks whether to play without the mods that are at fault
     std::string mod_search;
     bool mods_tab = false;  // installed packages; else features

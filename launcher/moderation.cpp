@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <sstream>
+#include <utility>
 
 #include "launcher/model_parts.h"
 #include "support/ascii.h"
@@ -38,6 +39,7 @@ constexpr struct {
 struct {
     std::filesystem::path file;  // empty until the list was loaded
     std::vector<ModeratedPlayer> players;
+    bool save_failed = false;
 } list;
 
 auto find(std::string_view account) {
@@ -74,7 +76,7 @@ void save() {
         }
         text += lines.empty() ? "" : fmt::format("\n[{}]\n{}", section.name, lines);
     }
-    replace_file(list.file, text);
+    list.save_failed = !replace_file(list.file, text);
 }
 
 }  // namespace
@@ -123,6 +125,10 @@ bool brannic_moderation_is_ignored(std::string_view account) {
 }
 bool brannic_moderation_is_blocked(std::string_view account) {
     return brannic_moderation_level(account) == MODERATION_BLOCKED;
+}
+
+bool brannic_moderation_take_failure() {
+    return std::exchange(list.save_failed, false);
 }
 
 void brannic_moderation_set(std::string_view account, std::string_view label, int level) {

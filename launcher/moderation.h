@@ -28,6 +28,7 @@ bool brannic_moderation_is_ignored(std::string_view account);  // or blocked
 bool brannic_moderation_is_blocked(std::string_view account);
 
 // An empty label keeps the one that is known. An account that can't be written down stays out.
+bool brannic_moderation_take_failure();  // true once after a change that could not be saved
 void brannic_moderation_set(std::string_view account, std::string_view label, int level);
 
 const std::vector<ModeratedPlayer>& brannic_moderation_players();

@@ -125,6 +125,9 @@ bool netplay_poll(LauncherModel& m) {
     if (!std::exchange(m.netplay.moderation_read, true)) {
         brannic_moderation_load(launcher_model_player_folder(m));
     }
+    if (brannic_moderation_take_failure()) {
+        launcher_binds_tell(m.controls, false, "moderation.ini");
+    }
     lobby_tell(m, &LobbyHost::lobby_pump);
     const int sign_in = lobby_ask(m, &LobbyHost::sign_in_state, 0);
     const double now = static_cast<double>(SDL_GetTicksNS()) / SDL_NS_PER_SECOND;
@@ -566,14 +569,15 @@ void np_read_network_settings(LauncherModel& m) {
     np_refresh_host_ip(m);
 }
 
-void np_save_network_settings(const LauncherModel& m) {
+void np_save_network_settings(LauncherModel& m) {
     const NetplayState& n = m.netplay;
     const fs::path file = network_settings(m);
     std::error_code error;
     fs::create_directories(file.parent_path(), error);
-    replace_file(
+    const bool saved = replace_file(
         file, fmt::format("lobby_url={}\npreferred_ip={}\npreferred_port={}\n", n.server,
                           n.preferred_address.empty() ? n.address : n.preferred_address, n.port));
+    launcher_binds_tell(m.controls, saved, "the file of the network settings");
 }
 
 std::string one_line(std::string_view words) {

@@ -56,4 +56,4 @@ bool np_take_name(LauncherModel& m);  // the name in the dialog; false with its 
 
 std::string np_server(const LauncherModel& m);  // the player's own, else the usual one
 void np_read_network_settings(LauncherModel& m);
-void np_save_network_settings(const LauncherModel& m);
+void np_save_network_settings(LauncherModel& m);

@@ -23,7 +23,7 @@ bool draw_generate_button(const LauncherModel& m) {
         tooltip(launcher_model_can_generate(m)
                     ? (has_disc ? "Generate is unavailable." : "Select a disc image first")
                     : "Generate is unavailable (project/SDK not found).\n"
-                      "Run the game from its source tree.");
+                      "Start the game with ./play.");
     }
     return clicked;
 }
@@ -141,8 +141,8 @@ constexpr Question QUESTIONS[] = {
      "generated C is reused; the setup wizard is not run.",
      "Expect several minutes. Keep this launcher open until training finishes, then the optimized "
      "binary relaunches.",
-     "Each peer may run this independently for rollback netplay. Digests must still match.",
-     "Start training", 160, launcher_model_pgo_confirm_accept, launcher_model_pgo_confirm_cancel},
+     "Saved games and settings stay as they are.", "Start training", 160,
+     launcher_model_pgo_confirm_accept, launcher_model_pgo_confirm_cancel},
     {"Apply FMV Timing Opt?", &LauncherModel::fmv_timing_confirm,
      "This regenerates game C from game.toml (including load_charge_batch for VLC leaves), then "
      "rebuilds. It does not disable load-delay and does not run PGO training.",

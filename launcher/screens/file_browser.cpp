@@ -20,7 +20,6 @@ struct BuiltinPickerState {
     std::string folder;
     std::string selected;  // a full path, or what the player typed
     std::string error;
-    std::string overwrite;  // the file that the player was warned about
 };
 
 BuiltinPickerState g_picker;
@@ -55,7 +54,6 @@ void go_to(const std::string& folder) {
     g_picker.folder = folder;
     g_picker.selected.clear();
     g_picker.error.clear();
-    g_picker.overwrite.clear();
 }
 
 // The answer may open the next browser, so this one is gone before.
@@ -94,10 +92,8 @@ void confirm_save() {
         g_picker.error = "Type a file name to save as.";
     } else if (!is_folder(path.parent_path())) {
         g_picker.error = "That folder does not exist.";
-    } else if (std::error_code error;
-               fs::exists(path, error) && !error && g_picker.overwrite != path.string()) {
-        g_picker.overwrite = path.string();
-        g_picker.error = "That file already exists. Press Overwrite to replace it.";
+    } else if (std::error_code error; fs::exists(path, error) || error) {
+        g_picker.error = "That file already exists. Choose another name.";
     } else {
         builtin_picker_finish(path.c_str());
     }
@@ -130,7 +126,6 @@ void draw_entries(float height) {
             if (clicked) {
                 g_picker.selected = entry.path;
                 g_picker.error.clear();
-                g_picker.overwrite.clear();
             }
         }
         if (entries.empty() && g_picker.error.empty()) {
@@ -269,9 +264,7 @@ void draw_builtin_rom_picker_contents() {
         if (std::exchange(g_picker.focus, false) && types) {
             ImGui::SetKeyboardFocusHere();
         }
-        if (text_field("##builtin_picker_selected", g_picker.selected, content_width())) {
-            g_picker.overwrite.clear();
-        }
+        text_field("##builtin_picker_selected", g_picker.selected, content_width());
         entered = ImGui::IsItemDeactivated() && ui_input_enter();
     }
     if (!g_picker.error.empty()) {
@@ -280,7 +273,6 @@ void draw_builtin_rom_picker_contents() {
     gap(6);
     const char* label = kind == PickKind::FOLDER      ? "Use this folder"
                         : kind == PickKind::OPEN_FILE ? "Use selected file"
-                        : !g_picker.overwrite.empty() ? "Overwrite"
                                                       : "Save here";
     const bool confirmed = button(label, {180, 34}, Look::PRIMARY) || entered;
     ImGui::SameLine();

@@ -25,6 +25,7 @@ namespace {
 constexpr float WIDE = 820;        // from here on the dashboard has two columns
 constexpr float GAME_WIDTH = 400;  // of the left one
 constexpr float WIDEST_PAGE = 1320;
+constexpr float FREE_HALF = 200;  // height of a hole in a column that is worth filling
 constexpr float HEADER_BUTTON = 110, HEADER_SPACE = 6;
 constexpr float PLAY_WIDTH = 210, PLAY_HEIGHT = 46, SIDE_WIDTH = 170;
 constexpr float FOOTER_HEIGHT = 92, RESTORE_WIDTH = 170;
@@ -108,11 +109,15 @@ void draw_settings(LauncherModel& m) {
         if (!panel) {
             continue;
         }
-        const bool wide = std::string_view(name) == "hotkeys";
+        // The hotkeys take the whole width, unless half of it is free already.
+        const float difference = bottoms[1] - bottoms[0];
+        const bool hotkeys = std::string_view(name) == "hotkeys";
+        const bool wide = hotkeys && std::abs(difference) < FREE_HALF;
         if (wide) {
             bottoms[0] = bottoms[1] = std::max(bottoms[0], bottoms[1]);
         }
-        const int side = two && !wide && panel->column > 0 ? 1 : 0;
+        const bool right = hotkeys ? difference < 0 : panel->column > 0;
+        const int side = two && !wide && right ? 1 : 0;
         const float x = at.x + static_cast<float>(side) * (half + space);
         bottoms[side] = space + column({x, bottoms[side]}, two && !wide ? half : width,
                                        [&] { panel->draw(m); });
@@ -337,7 +342,7 @@ void draw_footer(LauncherModel& m) {
             launcher_model_request_restore_defaults(m);
         }
         left += RESTORE_WIDTH + g_th->space_md;
-    } else if (m.view == LAUNCHER_VIEW_DASHBOARD) {
+    } else if (m.view == LAUNCHER_VIEW_DASHBOARD && m.settings.skip_launcher >= 0) {
         const float box = ImGui::GetTextLineHeight() + 8;
         ImGui::SetCursorScreenPos({at.x, at.y + std::floor((PLAY_HEIGHT - box) / 2)});
         if (checkbox("Skip launcher on boot", m.settings.skip_launcher)) {
@@ -381,7 +386,10 @@ void draw_footer(LauncherModel& m) {
         ImGui::SetCursorScreenPos(
             {x - g_th->space_md - 4 - text_width(words),
              at.y + std::floor((PLAY_HEIGHT - ImGui::GetTextLineHeight()) / 2)});
-        text(blocker.empty() ? g_th->warn : g_th->text_dim, words);
+        text(!blocker.empty()        ? g_th->text_dim
+             : note == m.mod_success ? g_th->ok
+                                     : g_th->warn,
+             words);
         tooltip(words == note ? "" : note, Tip::AT_ONCE);
     }
     if (clicked) {

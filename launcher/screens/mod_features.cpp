@@ -231,7 +231,7 @@ void disable_all(LauncherModel& m) {
         disabled.push_back(feature);
     }
     mod_selection_changed(m);
-    m.mod_status = "All mod features disabled. Changes apply on PLAY.";
+    m.mod_status = m.mod_success = "All mod features disabled. Changes apply on PLAY.";
 }
 
 void draw_toolbar(LauncherModel& m) {
@@ -367,7 +367,7 @@ std::string mod_package_extension(const LauncherModel& m) {
 void install_mod_package(LauncherModel& m, const char* archive) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
     if (mods && mods->install && mods->install(mods->context, archive)) {
-        m.mod_status = "Package installed. Changes apply when you press PLAY.";
+        m.mod_status = m.mod_success = "Package installed. Changes apply when you press PLAY.";
     } else {
         mod_note_error(m);
     }

@@ -62,7 +62,7 @@ void pick_mod_feature_resource(LauncherModel& m, const std::string& package,
             then(Answer::REFUSED);
             return;
         }
-        m.mod_status = fmt::format("{} verified. Changes apply on PLAY.", label);
+        m.mod_status = m.mod_success = fmt::format("{} verified. Changes apply on PLAY.", label);
         then(Answer::ACCEPTED);
     };
     ui_pick(m, {.kind = is_folder(resource) ? PickKind::FOLDER : PickKind::OPEN_FILE,

@@ -96,8 +96,13 @@ void draw_memcard_slot(LauncherModel& m, int slot) {
         const std::string name = card_name(m, slot);
         text(enabled ? g_th->accent : g_th->text_dim, elide_left(name, width));
         tooltip(m.settings.memcard_path[slot]);
-        text(g_th->text_dim, fmt::format("{} / {}", std::popcount(used), BLOCKS));
-        tooltip("Blocks in use", Tip::AT_ONCE);
+        if (m.cards[static_cast<size_t>(slot)].foreign) {
+            text(g_th->warn, "no card data");
+            tooltip("This file holds no memory card that the game could read.", Tip::AT_ONCE);
+        } else {
+            text(g_th->text_dim, fmt::format("{} / {}", std::popcount(used), BLOCKS));
+            tooltip("Blocks in use", Tip::AT_ONCE);
+        }
     });
     ImGui::SetCursorScreenPos({at.x, at.y + PICTURE_HEIGHT + 14});
     draw_blocks(used, enabled);

@@ -30,8 +30,8 @@ constexpr Help HELP[] = {
     {"FMV filtering",
      "Choose how original video frames are scaled. This does not add video detail."},
     {"Language",
-     "Select the launcher interface language. The game's own language may be selected "
-     "separately."},
+     "The language of the game's texts, where there is a translation. The launcher's own stay in "
+     "English."},
 };
 
 // Controls and labels of a row share its height.

@@ -30,23 +30,15 @@ void draw_retail_bios(LauncherModel& m) {
     const bool chosen = *m.settings.bios_path;
     const bool psx = m.profile == &kSystemProfilePsx;
     const bool gba = std::string_view(m.profile->id) == "gba";  // has no built-in one
+    const char* const back = psx ? "Use OpenBIOS" : "Clear";
+    const float back_width = psx || chosen ? text_width(back) + 2 * g_th->space_md : 0;
     row_bios(m,
              chosen ? m.settings.bios_path
              : gba  ? "Retail GBA BIOS required"
                     : "OpenBIOS",
-             BROWSE);
-    if (button("Browse", {BROWSE, BUTTON_HEIGHT})) {
-        request_bios_picker(
-            m, gba ? "Select Game Boy Advance BIOS (gba_bios.bin)" : "Select BIOS file", false);
-    }
-    ImGui::Indent(text_width("BIOS") + g_th->space_md);
-    // A refused file leaves the old choice, so the reason must be seen here.
-    const bool warning = m.bios_rejected || !m.bios_usable;
-    if (!m.bios_status_text.empty() && (chosen || warning)) {
-        text_wrapped(warning ? g_th->warn : g_th->text_dim, m.bios_status_text);
-    }
-    if (psx || chosen) {
-        if (button(psx ? "Use OpenBIOS" : "Clear", {0, BUTTON_HEIGHT}, Look::NORMAL, chosen)) {
+             BROWSE + g_th->space_sm + back_width);
+    if (back_width > 0) {
+        if (button(back, {back_width, BUTTON_HEIGHT}, Look::NORMAL, chosen)) {
             launcher_model_request_bios_path(m, "");
         }
         tooltip(!chosen ? "OpenBIOS is already selected."
@@ -54,8 +46,22 @@ void draw_retail_bios(LauncherModel& m) {
                 : gba ? "Remove this selection. A retail GBA BIOS is required before the game can "
                         "launch."
                       : "Stop using this BIOS and go back to the one included with this build.");
+        ImGui::SameLine(0, g_th->space_sm);
     }
-    ImGui::Unindent(text_width("BIOS") + g_th->space_md);
+    if (button("Browse", {BROWSE, BUTTON_HEIGHT})) {
+        request_bios_picker(
+            m, gba ? "Select Game Boy Advance BIOS (gba_bios.bin)" : "Select BIOS file", false);
+    }
+    // A refused file leaves the old choice, so the reason must be seen here.
+    const bool warning = m.bios_rejected || m.bios_needs_backend || !m.bios_usable;
+    if (!m.bios_status_text.empty() && (chosen || warning)) {
+        text_wrapped(warning ? g_th->warn : g_th->text_dim, m.bios_status_text);
+    }
+    if (m.bios_needs_backend && launcher_model_bios_prepare_available(m) &&
+        button(launcher_model_bios_prepare_button(m), {0, BUTTON_HEIGHT}, Look::PRIMARY,
+               !m.job_busy)) {
+        launcher_model_bios_play_generate(m);
+    }
 }
 
 void draw_named_bios(LauncherModel& m) {
@@ -92,7 +98,7 @@ void draw_film_optimisation(LauncherModel& m) {
     gap(6);
     text_wrapped(g_th->text_dim,
                  "Train this PC on the intro FMV, then rebuild with profile-guided optimization. "
-                 "Safe for rollback netplay — each peer may optimize independently.");
+                 "Saved games and settings stay as they are.");
     const bool enabled = launcher_model_media_selected(m) && !m.job_busy;
     if (button("Optimize FMV Playback", {0, BUTTON_HEIGHT}, Look::NORMAL, enabled)) {
         launcher_model_request_pgo_optimize(m);

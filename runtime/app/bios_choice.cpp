@@ -192,10 +192,8 @@ fs::path resolve_bios_for_runtime(const LaunchState& launch, const std::string& 
     if (psx_bios_registry_seeded_count() == 0) {
         show_notice(
             Notice::WARNING, "Setup host — finish Generate & rebuild",
-            "This executable is the first-run setup host (no game/BIOS code linked).\n\nUse "
-            "Generate & rebuild in the launcher. After that succeeds, open this same "
-            "shortcut again — it starts the game from build-release/ (where bios/, mods/, "
-            "and settings live).\n\nOr run the program in build-release/ directly.");
+            "The game is not built yet.\n\nPress Generate & rebuild in the launcher. When that is "
+            "done, this same shortcut starts the game.");
         return {};
     }
     const bool selectable = psx_bios_has_selectable() || modules_supported();

@@ -89,6 +89,10 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
     record.aspect = aspect_choice(g_settings.video.aspect_ratio);
     record.widescreen = record.aspect == 1;
     record.audio_rate = 44100;
+    // Who asks for the launcher by an option gets it, whatever was chosen: ./play always does.
+    if (launch.options.launcher && !g_settings.launcher.skip_launcher) {
+        record.skip_launcher = -1;
+    }
 
     for (size_t player = 0; player < launch.chosen_gamepad.size(); ++player) {
         const auto choice = player_settings(g_settings, player);

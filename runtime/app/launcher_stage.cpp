@@ -146,8 +146,9 @@ class GameInfo {
             record_.prepare_disc = yx_prepare_disc;
             record_.generate_label = "Convert 2448-byte dump…";
             record_.generate_note =
-                "A dump with 2448 bytes a sector is converted into a MODE2/2352 BIN and CUE pair "
-                "with tools/prepare_disc.py.";
+                "Some programs copy discs with 2448 bytes a sector, which cannot be played. This "
+                "makes "
+                "a BIN and CUE pair that can.";
         }
     }
 

@@ -64,6 +64,7 @@
 #include "state/save_slots.h"
 #include "state/selfcheck.h"
 #include "support/host_clock.h"
+#include "textures/texture_packs.h"
 
 namespace {
 
@@ -104,6 +105,7 @@ void run_background_steps() {
     }
     memcard_tell_unsaved(psx_host_mono_ms());
     savestate_note_frame();
+    gpu_hd_textures_tell_failures();
     int allowed = 0;
     const int disc = mod_runtime_disc_request(&allowed);
     if (psx_disc_tray_auto_poll(disc, allowed) > 0) {

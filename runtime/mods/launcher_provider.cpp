@@ -436,6 +436,14 @@ int problem_get(void*, int index, BrannicLauncherCModDiagnostic* out) {
 
 // ---- Files that features need -------------------------------------------------------------------
 
+// The feature of this program itself, which takes packs for every game.
+bool holds_any_textures(const char* id, const char* feature) {
+    const ModPackageRef package = package_named(id);
+    return package && std::ranges::any_of(package->plugins, [feature](const ModPlugin& plugin) {
+               return plugin.feature == feature && plugin.id == "psx.hd-textures";
+           });
+}
+
 int feature_resource_count(void*, const char* id, const char* feature) {
     return int(resources_of(id, feature).size());
 }
@@ -465,7 +473,7 @@ int feature_resource_get(void*, const char* id, const char* feature, int index,
     out->required = resource.required;
     out->ready = present;
     put(out->format, resource.format);
-    if (!resource.texture_game_id.empty()) {
+    if (!resource.texture_game_id.empty() || (present && holds_any_textures(id, feature))) {
         const TexturePackVerdict verdict =
             texture_pack_verdict(path.string(), resource.texture_game_id, false);
         put(out->status, verdict.message);

@@ -1,5 +1,7 @@
 #include "mods/texture_install.h"
 
+#include <fmt/format.h>
+
 #include <map>
 
 #include "mods/manifest_values.h"
@@ -23,6 +25,11 @@ TexturePackVerdict texture_pack_verdict(const std::string& folder, const std::st
     const auto known = verdicts().find(key);
     if (known != verdicts().end() && !again) {
         return known->second;
+    }
+    if (game_id.empty()) {
+        const int pictures = gpu_hd_textures_count(folder.c_str());
+        return verdicts()[key] = {true, pictures ? fmt::format("Selected: {} pictures", pictures)
+                                                 : "No pictures for textures in this folder yet"};
     }
     char pack[4096] = "", message[1024] = "";
     const bool ok = gpu_hd_textures_validate_install(folder.c_str(), game_id.c_str(), pack,

@@ -13,7 +13,8 @@ struct TexturePackVerdict {
     std::string message;
 };
 
-// Of a folder for a game id. `again` looks anew.
+// Of a folder for a game id. `again` looks anew. Without an id any folder will do, also one that is
+// to be filled.
 TexturePackVerdict texture_pack_verdict(const std::string& folder, const std::string& game_id,
                                         bool again);
 void forget_texture_pack_verdicts();  // the player has chosen another folder

@@ -6,6 +6,7 @@
 #include "support/c_results.h"
 #include "support/toml_keys.h"
 #include "textures/duckstation_texture_pack.h"
+#include "textures/hashlist_pack.h"
 #include "textures/texture_packs.h"
 
 namespace fs = std::filesystem;
@@ -134,6 +135,13 @@ size_t check_pack(const fs::path& folder) {
 }
 
 }  // namespace
+
+int gpu_hd_textures_count(const char* folder) {
+    std::string ignored;
+    const auto hashed = hd_texture_pack_create(folder, &ignored);
+    const auto named = duck_texture_pack_create(folder, &ignored);
+    return int(hashed ? hashed->table.size() : 0) + int(named ? named->entries.size() : 0);
+}
 
 int gpu_hd_textures_validate_install(const char* folder, const char* game_id, char* pack,
                                      int pack_size, char* message, int message_size) {

@@ -50,9 +50,9 @@ void offer_dump(Session& session, const HdTextureDrawQuery& query, bool semi_tra
     }
     std::string error;
     if (duck_texture_pack_dump_draw(*session.named, query, semi_transparent, &error) < 0) {
-        session.dump_failed = true;
         session.last_error = error;
         duck_texture_pack_reset_dump(*session.named);  // unwritten dumps would fill its memory
+        session.dump_failed = true;
     }
 }
 

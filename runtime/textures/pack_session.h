@@ -2,6 +2,7 @@
 // GPU.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -22,7 +23,8 @@ struct TexturePackSession {
     std::unique_ptr<HdTexturePack> hashed;  // null: not such a folder
     std::unique_ptr<DuckTexturePack> named;
     bool replacements = false, dump = false;
-    bool dump_failed = false;  // until dumping is switched again
+    std::atomic<bool> dump_failed = false;  // until dumping is switched again
+    bool failure_told = false;
     bool copy_pending = false;
     Compositions compositions;
     std::string last_error;

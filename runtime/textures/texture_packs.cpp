@@ -10,6 +10,7 @@
 #include <string>
 #include <utility>
 
+#include "frontend/hooks.h"
 #include "support/bytes.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
@@ -116,9 +117,12 @@ std::unique_ptr<Session> open_session(const char* folder, bool replacements, boo
         if (is_meant_as_hash_list(path)) {
             return nullptr;
         }
+        // Shows where the pictures belong, unless the folder is somebody else's.
         const fs::path root = path.filename() == "replacements" ? path.parent_path() : path;
-        fs::create_directories(root / "replacements");
-        fs::create_directories(root / "dumps");
+        if (!fs::exists(root) || fs::is_empty(root)) {
+            fs::create_directories(root / "replacements");
+            fs::create_directories(root / "dumps");
+        }
     }
     session->named = duck_texture_pack_create(folder, error);
     return session->named ? std::move(session) : nullptr;
@@ -339,6 +343,18 @@ void gpu_hd_textures_set_dump_enabled(int on) {
     card_set_mode(on || session->replacements);
     session->dump = on != 0;
     session->dump_failed = false;
+}
+
+void gpu_hd_textures_tell_failures() {
+    Session* const session = texture_packs.session.get();
+    if (session && session->dump_failed != session->failure_told) {
+        session->failure_told = session->dump_failed;
+        if (session->failure_told) {
+            std::fprintf(stderr, "tessarune: textures are no longer written out: %s\n",
+                         session->last_error.c_str());
+            host_osd_push("Textures are no longer written out: the disk may be full", 8000);
+        }
+    }
 }
 
 void gpu_hd_textures_suppress_dumps(int on) {

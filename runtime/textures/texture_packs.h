@@ -17,11 +17,13 @@ PSX_C_BEGIN
 
 int gpu_hd_textures_configure(const char* folder, int replacements, int dump, char* error,
                               int error_size);
+int gpu_hd_textures_count(const char* folder);  // pictures for textures in it; 0 also for no pack
 int gpu_hd_textures_reload(char* error, int error_size);
 void gpu_hd_textures_shutdown(void);
 void gpu_hd_textures_set_dump_enabled(int on);
 void gpu_hd_textures_suppress_dumps(int on);  // while drawing is replayed
 int gpu_hd_textures_active(void);             // replaces or dumps
+void gpu_hd_textures_tell_failures(void);     // to the player; once a frame
 int gpu_hd_textures_replacements_enabled(void);
 int gpu_hd_textures_dump_enabled(void);
 

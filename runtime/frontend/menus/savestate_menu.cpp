@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <string_view>
+#include <utility>
 
 #include "frontend/host_events.h"
 #include "frontend/menus/menu_input.h"
@@ -25,6 +26,7 @@ namespace {
 struct Menu {
     bool open = false;
     int slot = 0;
+    bool may_replace = false;         // the player has read that this slot is used
     bool opened_by_shortcut = false;  // this chord does nothing until it is let go
     bool shortcut_held = false;
     MenuInputReader reader{{SDL_SCANCODE_L, SDL_SCANCODE_S}};
@@ -48,6 +50,7 @@ void show() {
 
 void select(int slot) {
     menu.slot = (slot + SAVE_SLOTS) % SAVE_SLOTS;
+    menu.may_replace = false;
     show();
 }
 
@@ -73,10 +76,16 @@ void submit(bool save) {
         host_osd_push("Save states are unavailable in this game mode", 1800);
         return;
     }
-    if (!save && !savestate_slot_exists(menu.slot)) {
-        char text[40];
+    const bool used = savestate_slot_exists(menu.slot);
+    char text[64];
+    if (!save && !used) {
         std::snprintf(text, sizeof text, "Slot %d is empty", menu.slot + 1);
         host_osd_push(text, 1200);
+        return;
+    }
+    if (save && used && !std::exchange(menu.may_replace, true)) {
+        std::snprintf(text, sizeof text, "Slot %d is used: once more saves over it", menu.slot + 1);
+        host_osd_push(text, 4000);
         return;
     }
     if (request(save)) {
@@ -152,6 +161,7 @@ void savestate_menu_toggle(uint32_t) {
         return;
     }
     menu.open = true;
+    menu.may_replace = false;
     menu.opened_by_shortcut = true;
     show();
 }
