@@ -18,7 +18,10 @@ struct SDL_AudioStream {
 
 namespace {
 
-constexpr Uint16 DEVICE_SAMPLES = 1024;
+Uint16 device_samples() {
+    const char* wanted = sdl2::SDL_GetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES);
+    return Uint16(std::clamp(wanted ? atoi(wanted) : 1024, 64, 8192));
+}
 
 void fill_device(void* userdata, Uint8* buffer, int size) {
     auto* stream = static_cast<SDL_AudioStream*>(userdata);
@@ -65,7 +68,7 @@ SDL_AudioStream* SDL_OpenAudioDeviceStream(SDL_AudioDeviceID device, const SDL_A
     wanted.freq = spec->freq;
     wanted.format = spec->format;
     wanted.channels = Uint8(spec->channels);
-    wanted.samples = DEVICE_SAMPLES;
+    wanted.samples = device_samples();
     wanted.callback = fill_device;
     wanted.userdata = stream;
     stream->device = sdl2::SDL_OpenAudioDevice(name, 0, &wanted, nullptr, 0);

@@ -34,11 +34,6 @@
 
 namespace {
 
-struct {
-    uint32_t device = 0;  // 0: none
-    bool resampler = false;
-} open_sound;
-
 constexpr double NTSC_RATE = 59.94;
 
 std::optional<int> fail(const char* what) {
@@ -48,39 +43,23 @@ std::optional<int> fail(const char* what) {
 
 // ---- Sound ----
 
-void go_without_sound() {
-    std::fprintf(stderr, "tessarune: no sound: %s\n", SDL_GetError());
-}
-
 void open_audio() {
-    if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) {
-        go_without_sound();
-        return;
-    }
     const bool legacy = audio_legacy_mode();
     const AudioRequest request = {.rate = 44100,
                                   .format = SDL_AUDIO_S16,
                                   .channels = 2,
-                                  .frames_per_buffer = 1024,
+                                  .frames_per_buffer = 512,
                                   .pull = legacy ? nullptr : sdl_drc_callback,
                                   .user = nullptr};
-    AudioRequest obtained = {};
-    open_sound.device = psx_sdl_audio_open(&request, &obtained);
-    if (!open_sound.device) {
-        go_without_sound();
-        return;
-    }
-    if (!legacy) {
-        // Before the device starts: its thread pulls from the ring at once.
+    if (!legacy) {  // before the device starts: its thread pulls from the ring at once
         ResamplerConfig config;
         rab_config_defaults(&config);
-        config.input_rate = request.rate;  // the console's
-        config.output_rate = obtained.rate;
+        config.input_rate = config.output_rate = request.rate;
         config.target_fill_ms = psx_audio_sync_target(g_settings.audio.buffer_ms);
-        open_sound.resampler = rab_init(&sdl_audio_buf, &config) == 0;
+        rab_init(&sdl_audio_buf, &config);
     }
-    audio_trace_set_tap_rate(AUDIO_TAP_HOST, uint32_t(obtained.rate));
-    psx_sdl_audio_resume();
+    audio_trace_set_tap_rate(AUDIO_TAP_HOST, uint32_t(request.rate));
+    psx_sdl_audio_open(&request);
 }
 
 void connect_sound() {
@@ -270,16 +249,8 @@ std::optional<int> open_headless() {
 }  // namespace
 
 void close_host_audio() {
-    if (open_sound.device) {
-        psx_sdl_audio_clear();
-        psx_sdl_audio_close(open_sound.device);
-        open_sound.device = 0;
-    }
-    // Only now: the device's thread reads from it until the device is gone.
-    if (open_sound.resampler) {
-        rab_free(&sdl_audio_buf);
-        open_sound.resampler = false;
-    }
+    psx_sdl_audio_close();
+    rab_free(&sdl_audio_buf);  // only now: the device's thread reads from it until it is gone
 }
 
 std::optional<int> open_host_output(LaunchState& launch) {

@@ -2,6 +2,8 @@
 
 #include <SDL3/SDL.h>
 
+#include <utility>
+
 #include "core/time/frame_count.h"
 #include "frontend/fast_forward.h"
 #include "frontend/frame_pacing.h"
@@ -22,7 +24,8 @@ int g_turbo_audio_sink_active = 0;
 namespace {
 
 constexpr int QUIET_FRAMES_AFTER_FILM = 8;
-constexpr double LATE_MS = 50;  // of sound; the playing rate makes up for less
+constexpr double LATE_MS = 25;  // of sound; the playing rate makes up for less
+constexpr int MOST_LATE_FRAMES = 30;
 
 // What the third value of a mute or unmute event tells.
 enum { BECAUSE_OF_FILM = 0, BECAUSE_OF_SINK = 2 };
@@ -32,6 +35,8 @@ struct State {
     bool behind = false;        // the game is late, and more sound would only pile up
     uint64_t underruns = 0;     // in the last frame
     bool hurried = false;       // the last frame did not keep the pace
+    int late_frames = 0;        // so many in a row found too much sound waiting
+    bool told_of_silence = false;
 } state;
 
 void fade_in(int reason) {
@@ -54,11 +59,11 @@ void fade_out() {
     }
     audio_trace_event(AUDIO_EVENT_MUTE, uint32_t(count), BECAUSE_OF_FILM);
     if (audio_legacy_mode()) {
-        psx_sdl_audio_queue(0, frames, count * 4);
+        psx_sdl_audio_queue(frames, count * 4);
     } else if (sdl_audio_buf.ring) {
-        psx_sdl_audio_lock(0);
+        psx_sdl_audio_lock();
         rab_push(&sdl_audio_buf, frames[0], uint32_t(count));
-        psx_sdl_audio_unlock(0);
+        psx_sdl_audio_unlock();
     }
 }
 
@@ -80,10 +85,10 @@ bool is_behind(bool sink_wanted, double late) {
         state.behind = false;
         return false;
     }
-    psx_sdl_audio_lock(0);
+    psx_sdl_audio_lock();
     const uint64_t underruns = sdl_audio_buf.stats.underrun_frames;
     const double fill_ms = rab_fill_ms(&sdl_audio_buf);
-    psx_sdl_audio_unlock(0);
+    psx_sdl_audio_unlock();
 
     const FramesBetween* between = presenter().between;
     if (late == 0 || sink_wanted || (between && between->set_the_pace()) ||
@@ -97,18 +102,29 @@ bool is_behind(bool sink_wanted, double late) {
     return state.behind && target_ms > 0 && fill_ms >= target_ms;
 }
 
-// A game that hurried has filled the ring, also one that made up for a moment in which the host
-// stood still. Its sound would stay late for half a minute, until the playing rate has made up for
-// that.
-void follow_pace(bool hurries) {
-    if (state.hurried && !hurries && !audio_legacy_mode() && sdl_audio_buf.ring) {
-        psx_sdl_audio_lock(0);
-        if (rab_fill_ms(&sdl_audio_buf) > sdl_audio_buf.config.target_fill_ms + LATE_MS) {
-            rab_drop_late(&sdl_audio_buf);
-        }
-        psx_sdl_audio_unlock(0);
+// A game that hurried has filled the ring, and so has a device that stood still for a moment. Their
+// sound would stay late for half a minute, until the playing rate has made up for that.
+void drop_late_sound(bool hurries) {
+    const bool hurry_ends = std::exchange(state.hurried, hurries) && !hurries;
+    if (hurries || audio_legacy_mode() || !sdl_audio_buf.ring) {
+        state.late_frames = 0;
+        return;
     }
-    state.hurried = hurries;
+    psx_sdl_audio_lock();
+    const bool late = rab_fill_ms(&sdl_audio_buf) > sdl_audio_buf.config.target_fill_ms + LATE_MS;
+    state.late_frames = late ? state.late_frames + 1 : 0;
+    if (late && (hurry_ends || state.late_frames > MOST_LATE_FRAMES)) {
+        rab_drop_late(&sdl_audio_buf);
+        state.late_frames = 0;
+    }
+    psx_sdl_audio_unlock();
+}
+
+void tell_of_silence() {
+    if (!state.told_of_silence && psx_sdl_audio_state() == AUDIO_DEVICE_MISSING) {
+        state.told_of_silence = true;
+        host_osd_push("No sound: there is no device for it", 4000);
+    }
 }
 
 void set_sink(bool on) {
@@ -116,9 +132,9 @@ void set_sink(bool on) {
         audio_trace_event(AUDIO_EVENT_MUTE, 0, BECAUSE_OF_SINK);
     } else if (!on && g_turbo_audio_sink_active && psx_audio_sync_enabled() &&
                !audio_legacy_mode() && sdl_audio_buf.ring) {
-        psx_sdl_audio_lock(0);
+        psx_sdl_audio_lock();
         rab_resume_after_sink(&sdl_audio_buf);
-        psx_sdl_audio_unlock(0);
+        psx_sdl_audio_unlock();
         fade_in(BECAUSE_OF_SINK);
     }
     g_turbo_audio_sink_active = on;
@@ -138,7 +154,8 @@ void pump_frame_audio(bool film_is_skipped, bool load_is_accelerated, bool fast_
     const double late = frames_late();
     const bool behind = is_behind(sink || film_is_skipped, late);
     const bool catches_up = late >= 2 || (state.hurried && late > 0);
-    follow_pace(pace_is_lost || load_is_accelerated || catches_up);
+    drop_late_sound(pace_is_lost || load_is_accelerated || catches_up);
+    tell_of_silence();
     audio_trace_note_frame(uint32_t(s_frame_count));
 
     if (film_is_skipped) {

@@ -34,6 +34,7 @@
 #include "netplay/netplay.h"
 #include "render/gl/gl_render_thread.h"
 #include "settings/settings.h"
+#include "spu/audio_device.h"
 #include "state/rewind.h"
 #include "state/selfcheck.h"
 
@@ -202,6 +203,9 @@ bool handle_common_event(const SDL_Event& event) {
                     break;
                 }
             }
+            return true;
+        case SDL_EVENT_AUDIO_DEVICE_REMOVED:
+            psx_sdl_audio_device_removed();
             return true;
         case SDL_EVENT_WINDOW_EXPOSED:  // what lay over the window took its picture away
             forget_shown_picture();

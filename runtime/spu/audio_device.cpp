@@ -1,25 +1,51 @@
 #include "spu/audio_device.h"
 
 #include <SDL3/SDL.h>
+#include <dlfcn.h>
 
 #include <algorithm>
+#include <cassert>
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <utility>
 
 namespace {
 
-struct {
-    SDL_AudioStream* stream;
-    void (*pull)(void* user, uint8_t* buffer, int bytes);
-    void* user;
-} s;
+using namespace std::chrono_literals;
 
-constexpr uint32_t DEVICE = 1;  // there is only one
+constexpr auto BETWEEN_LOOKS = 1s, BETWEEN_ATTEMPTS = 3s;
 
-// On SDL's audio thread, under the stream's lock.
+// Never destroyed: the owner may still be at work when the program ends in a hurry.
+//
+// SDL holds a stream's lock while it calls feed(), which takes the mutex here. So nobody who holds it
+// calls SDL, but for the functions that serve without a pull callback.
+struct State {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::thread owner;
+    AudioRequest request;
+    AudioDeviceState state = AUDIO_DEVICE_CLOSED;
+    SDL_AudioStream* stream = nullptr;
+    bool asked = false;    // for sound, since the owner's last look
+    bool removed = false;  // a device was
+    bool paused = false;
+    bool ends = false;
+} & s = *new State;
+
+// On SDL's sound thread.
 void feed(void*, SDL_AudioStream* stream, int wanted, int) {
     uint8_t buffer[16384];
-    while (s.pull && wanted > 0) {
+    while (wanted > 0) {
         const int bytes = std::min(wanted, int(sizeof buffer));
-        s.pull(s.user, buffer, bytes);
+        {
+            const std::lock_guard lock(s.mutex);
+            s.asked = true;
+            s.request.pull(s.request.user, buffer, bytes);
+        }
         if (!SDL_PutAudioStreamData(stream, buffer, bytes)) {
             return;
         }
@@ -27,70 +53,147 @@ void feed(void*, SDL_AudioStream* stream, int wanted, int) {
     }
 }
 
+// ---- The owner, on a thread of its own ----
+
+// The library writes a dozen lines for each device that it doesn't find.
+void say_nothing(const char*, int, const char*, int, const char*, ...) {}
+
+void silence_alsa() {
+    void* library = dlopen("libasound.so.2", RTLD_LAZY | RTLD_NOLOAD);
+    void* set = library ? dlsym(library, "snd_lib_error_set_handler") : nullptr;
+    if (set) {
+        reinterpret_cast<int (*)(decltype(&say_nothing))>(set)(say_nothing);
+    }
+}
+
+// With all of SDL's sound: its connection to a server doesn't outlive the server.
+SDL_AudioStream* open_stream(const AudioRequest& request) {
+    if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) {
+        return nullptr;
+    }
+    silence_alsa();
+    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES,
+                std::to_string(request.frames_per_buffer).c_str());
+    const SDL_AudioSpec spec = {SDL_AudioFormat(request.format), request.channels, request.rate};
+    SDL_AudioStream* stream = SDL_OpenAudioDeviceStream(
+        SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, request.pull ? feed : nullptr, nullptr);
+    if (!stream) {
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+        return nullptr;
+    }
+    // While a server is away, its device is not to be taken from it.
+    SDL_SetHint(SDL_HINT_AUDIO_DRIVER, SDL_GetCurrentAudioDriver());
+    return stream;
+}
+
+void close_stream(SDL_AudioStream* stream) {
+    if (stream) {
+        SDL_DestroyAudioStream(stream);  // waits for the sound thread
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    }
+}
+
+void open_anew(std::unique_lock<std::mutex>& lock) {
+    SDL_AudioStream* stream = std::exchange(s.stream, nullptr);
+    s.removed = false;
+    lock.unlock();
+    close_stream(stream);
+    stream = open_stream(s.request);
+    if (!stream && s.state != AUDIO_DEVICE_MISSING) {
+        std::fprintf(stderr, "tessarune: no sound: %s\n", SDL_GetError());
+    }
+    if (stream && !s.paused) {
+        SDL_ResumeAudioStreamDevice(stream);
+    }
+    lock.lock();
+    s.stream = stream;
+    s.state = stream ? AUDIO_DEVICE_PLAYS : AUDIO_DEVICE_MISSING;
+}
+
+void own_device() {
+    std::unique_lock lock(s.mutex);
+    const auto wait = [&lock](std::chrono::seconds time) {
+        s.asked = false;
+        s.changed.wait_for(lock, time, [] { return s.ends || (s.stream && s.removed); });
+    };
+    while (!s.ends) {
+        const bool silent = s.request.pull && !s.asked;
+        if (!s.stream || s.removed || silent) {
+            open_anew(lock);
+            wait(BETWEEN_ATTEMPTS);
+        } else {
+            wait(BETWEEN_LOOKS);
+        }
+    }
+    SDL_AudioStream* stream = std::exchange(s.stream, nullptr);
+    lock.unlock();
+    close_stream(stream);
+}
+
 }  // namespace
 
-uint32_t psx_sdl_audio_open(const AudioRequest* request, AudioRequest* obtained) {
-    if (!request || s.stream) {
-        return 0;
-    }
-    const SDL_AudioSpec spec = {SDL_AudioFormat(request->format), request->channels, request->rate};
-    s.pull = request->pull;
-    s.user = request->user;
-    s.stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec,
-                                         s.pull ? feed : nullptr, nullptr);
-    if (!s.stream) {
-        return 0;
-    }
-    if (obtained) {
-        *obtained = *request;
-    }
-    return DEVICE;
+void psx_sdl_audio_open(const AudioRequest* request) {
+    assert(!s.owner.joinable());
+    s.request = *request;
+    s.state = AUDIO_DEVICE_COMING;
+    s.removed = s.paused = s.ends = false;
+    s.owner = std::thread(own_device);
 }
 
-bool psx_sdl_audio_is_open() {
-    return s.stream;
+void psx_sdl_audio_close() {
+    if (!s.owner.joinable()) {
+        return;
+    }
+    {
+        const std::lock_guard lock(s.mutex);
+        s.ends = true;
+    }
+    s.changed.notify_all();
+    s.owner.join();
+    s.state = AUDIO_DEVICE_CLOSED;
 }
 
-void psx_sdl_audio_close(uint32_t) {
+AudioDeviceState psx_sdl_audio_state() {
+    const std::lock_guard lock(s.mutex);
+    return s.state;
+}
+
+void psx_sdl_audio_device_removed() {
+    {
+        const std::lock_guard lock(s.mutex);
+        s.removed = true;
+    }
+    s.changed.notify_all();
+}
+
+void psx_sdl_audio_lock() {
+    s.mutex.lock();
+}
+
+void psx_sdl_audio_unlock() {
+    s.mutex.unlock();
+}
+
+void psx_sdl_audio_set_paused(bool paused) {
+    const std::lock_guard lock(s.mutex);
+    s.paused = paused;
     if (s.stream) {
-        SDL_DestroyAudioStream(s.stream);
-        s = {};
+        paused ? SDL_PauseAudioStreamDevice(s.stream) : SDL_ResumeAudioStreamDevice(s.stream);
     }
 }
 
-int psx_sdl_audio_resume() {
-    return s.stream && SDL_ResumeAudioStreamDevice(s.stream) ? 0 : -1;
-}
-
-void psx_sdl_audio_set_paused(uint32_t, bool paused) {
-    if (s.stream && paused) {
-        SDL_PauseAudioStreamDevice(s.stream);
-    } else if (s.stream) {
-        SDL_ResumeAudioStreamDevice(s.stream);
-    }
-}
-
-void psx_sdl_audio_lock(uint32_t) {
-    if (s.stream) {
-        SDL_LockAudioStream(s.stream);
-    }
-}
-
-void psx_sdl_audio_unlock(uint32_t) {
-    if (s.stream) {
-        SDL_UnlockAudioStream(s.stream);
-    }
-}
-
-int psx_sdl_audio_queue(uint32_t, const void* pcm, int bytes) {
+int psx_sdl_audio_queue(const void* pcm, int bytes) {
+    const std::lock_guard lock(s.mutex);
     return s.stream && SDL_PutAudioStreamData(s.stream, pcm, bytes) ? 0 : -1;
 }
 
 uint32_t psx_sdl_audio_queued_size() {
+    const std::lock_guard lock(s.mutex);
     return s.stream ? uint32_t(std::max(SDL_GetAudioStreamQueued(s.stream), 0)) : 0;
 }
 
 void psx_sdl_audio_clear() {
+    const std::lock_guard lock(s.mutex);
     if (s.stream) {
         SDL_ClearAudioStream(s.stream);
     }

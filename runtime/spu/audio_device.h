@@ -1,5 +1,8 @@
-// The host's sound device, one at a time, 16-bit stereo. Everything is a no-op while it is closed.
-// Emulation thread only; the pull callback runs on SDL's audio thread.
+// The host's sound device, 16-bit stereo. Whoever opens it here gives it to an owner with a thread of
+// its own, since a sound server may take half a second to answer. The owner opens the device, watches
+// whether it still asks for sound, and opens it anew where the server was restarted, the device
+// pulled out, or none was there before. Emulation thread only; the pull callback runs on SDL's sound
+// thread.
 #pragma once
 
 #include <cstdint>
@@ -15,22 +18,30 @@ struct AudioRequest {
     void* user;
 };
 
+enum AudioDeviceState {
+    AUDIO_DEVICE_CLOSED,
+    AUDIO_DEVICE_COMING,  // asked for a moment ago
+    AUDIO_DEVICE_PLAYS,
+    AUDIO_DEVICE_MISSING  // the owner goes on looking for one
+};
+
 PSX_C_BEGIN
 
-bool psx_sdl_audio_is_open(void);
+void psx_sdl_audio_open(const AudioRequest* request);
+void psx_sdl_audio_close(void);  // does nothing when none is open
+AudioDeviceState psx_sdl_audio_state(void);
 
-// Fills `obtained` with what was opened. 0 when it failed, or when a device is open.
-uint32_t psx_sdl_audio_open(const AudioRequest* request, AudioRequest* obtained);
-void psx_sdl_audio_close(uint32_t device);
-
-int psx_sdl_audio_resume(void);  // 0, or -1
-void psx_sdl_audio_set_paused(uint32_t device, bool paused);
+// SDL says that a device is gone: it may have been this one.
+void psx_sdl_audio_device_removed(void);
 
 // Keep the pull callback out while its buffer is changed.
-void psx_sdl_audio_lock(uint32_t device);
-void psx_sdl_audio_unlock(uint32_t device);
+void psx_sdl_audio_lock(void);
+void psx_sdl_audio_unlock(void);
 
-int psx_sdl_audio_queue(uint32_t device, const void* pcm, int bytes);  // 0, or -1
+// ---- Without a pull callback; nothing happens while no device plays ----
+
+void psx_sdl_audio_set_paused(bool paused);
+int psx_sdl_audio_queue(const void* pcm, int bytes);  // 0, or -1
 uint32_t psx_sdl_audio_queued_size(void);                              // bytes
 void psx_sdl_audio_clear(void);
 

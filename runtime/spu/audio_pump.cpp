@@ -55,10 +55,10 @@ bool check_legacy_queue(uint32_t& level) {
 }
 
 void check_resampler(uint32_t& level) {
-    psx_sdl_audio_lock(0);
+    psx_sdl_audio_lock();
     const uint64_t underruns = sdl_audio_buf.stats.underrun_frames;
     level = uint32_t(rab_fill_ms(&sdl_audio_buf));
-    psx_sdl_audio_unlock(0);
+    psx_sdl_audio_unlock();
     if (g_audio_unmute_resync) {
         g_audio_unmute_resync = 0;
     } else if (underruns > s.resampler_underruns) {
@@ -71,7 +71,7 @@ void flush() {
     spu_output_flush();
     s.cut = true;
     g_frame_audio.flush_requested = false;
-    if (audio_legacy_mode() && psx_sdl_audio_is_open()) {
+    if (audio_legacy_mode()) {
         psx_sdl_audio_clear();
     } else {
         g_audio_unmute_resync = 1;
@@ -115,19 +115,20 @@ void join(uint32_t count, bool fell_silent) {
 void hand_over(uint32_t count) {
     if (audio_legacy_mode()) {
         audio_trace_pcm(AUDIO_TAP_HOST, s.frames[0], int(count));
-        psx_sdl_audio_queue(0, s.frames, int(count * sizeof s.frames[0]));
+        psx_sdl_audio_queue(s.frames, int(count * sizeof s.frames[0]));
         s.queued = true;
     } else {
-        psx_sdl_audio_lock(0);
+        psx_sdl_audio_lock();
         rab_push(&sdl_audio_buf, s.frames[0], count);
-        psx_sdl_audio_unlock(0);
+        psx_sdl_audio_unlock();
     }
 }
 
 }  // namespace
 
 int sdl_audio_pump(int sink) {
-    const bool way_exists = psx_sdl_audio_is_open() && (audio_legacy_mode() || resampler_ready());
+    const bool way_exists = psx_sdl_audio_state() != AUDIO_DEVICE_CLOSED &&
+                            (audio_legacy_mode() || resampler_ready());
     bool may_queue = way_exists && !sink;
     uint32_t level = 0;
     if (may_queue && audio_legacy_mode()) {
@@ -175,12 +176,12 @@ void sdl_audio_pump_midframe() {
 
 void sdl_audio_hold(bool hold) {
     if (audio_legacy_mode()) {
-        psx_sdl_audio_set_paused(0, hold);
+        psx_sdl_audio_set_paused(hold);
         return;
     }
-    psx_sdl_audio_lock(0);
+    psx_sdl_audio_lock();
     rab_pause(&sdl_audio_buf, hold);
-    psx_sdl_audio_unlock(0);
+    psx_sdl_audio_unlock();
 }
 
 int spu_output_suppressed() {
@@ -207,17 +208,18 @@ void sdl_drc_callback(void*, uint8_t* buffer, int bytes) {
 }
 
 int psx_audio_out_stats(AudioOutputStats* stats) {
-    if (!psx_sdl_audio_is_open()) {
+    const AudioDeviceState device = psx_sdl_audio_state();
+    if (device == AUDIO_DEVICE_CLOSED || device == AUDIO_DEVICE_MISSING) {
         return 0;
     }
     *stats = {};
     stats->legacy = audio_legacy_mode();
     stats->host_rate = audio_trace_tap_rate(AUDIO_TAP_HOST);
     if (!stats->legacy && resampler_ready()) {
-        psx_sdl_audio_lock(0);
+        psx_sdl_audio_lock();
         const ResamplerStats resampler = sdl_audio_buf.stats;
         stats->fill_ms = rab_fill_ms(&sdl_audio_buf);
-        psx_sdl_audio_unlock(0);
+        psx_sdl_audio_unlock();
         stats->target_ms = sdl_audio_buf.config.target_fill_ms;
         stats->underruns = resampler.underrun_frames;
         stats->overflow_drops = resampler.overflow_frames;

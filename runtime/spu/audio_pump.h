@@ -54,7 +54,7 @@ int audio_legacy_mode(void);
 // The pull callback for the device.
 void sdl_drc_callback(void* user, uint8_t* buffer, int bytes);
 
-// 0 while no device is open.
+// 0 while there is no device.
 int psx_audio_out_stats(AudioOutputStats* stats);
 
 // ---- Sound that leads the pace ----

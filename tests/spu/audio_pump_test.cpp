@@ -14,10 +14,9 @@ class AudioPump : public SoundTest {
   protected:
     AudioPump() {
         setenv("SDL_AUDIODRIVER", "dummy", 1);
-        SDL_InitSubSystem(SDL_INIT_AUDIO);
         // Without a callback nobody but the test takes sound out of the ring.
         const AudioRequest request = {44100, SDL_AUDIO_S16, 2, 1024, nullptr, nullptr};
-        device = psx_sdl_audio_open(&request, nullptr);
+        psx_sdl_audio_open(&request);
         ResamplerConfig config;
         rab_config_defaults(&config);
         config.input_rate = config.output_rate = 44100;
@@ -31,11 +30,10 @@ class AudioPump : public SoundTest {
         listen(100);
     }
     ~AudioPump() override {
-        psx_sdl_audio_close(device);
+        psx_sdl_audio_close();
         rab_free(&sdl_audio_buf);
         host_volume_set(100);
         g_frame_audio = {};
-        SDL_QuitSubSystem(SDL_INIT_AUDIO);
     }
 
     // What the device hears of so many frames of the console.
@@ -46,12 +44,9 @@ class AudioPump : public SoundTest {
         rab_pull(&sdl_audio_buf, sound.data(), frames);
         return loudness(sound);
     }
-
-    uint32_t device;
 };
 
 TEST_F(AudioPump, CarriesSoundAtThePlayersVolume) {
-    ASSERT_NE(device, 0u);
     heard(2000);
     const double full = heard(1000);
     EXPECT_NEAR(full, 14000, 400);
