@@ -68,9 +68,10 @@ inline SDL_Window* outer(sdl2::SDL_Window* window) {
     return reinterpret_cast<SDL_Window*>(window);
 }
 
-float desktop_scale(SDL_Window* window);             // 1 where the window system scales by itself
-void await_window_size(SDL_Window* window);          // it was given a size
-void settle_window_size();                           // with every look for events
+bool desktop_fills_screen(SDL_Window* window);  // with it, without being asked by SDL2
+float desktop_scale(SDL_Window* window);        // 1 where the window system scales by itself
+void await_window_size(SDL_Window* window);     // it was given a size
+void settle_window_size();                      // with every look for events
 
 // Instance ids begin at 0 in SDL2; 0 means none in SDL3.
 inline SDL_JoystickID outer_id(sdl2::SDL_JoystickID id) {

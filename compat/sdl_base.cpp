@@ -85,6 +85,12 @@ bool SDL_SetHint(const char* name, const char* value) {
     return sdl2::SDL_SetHint(name, value) == sdl2::SDL_TRUE;
 }
 
+bool SDL_SetAppMetadata(const char* name, const char*, const char* identifier) {
+    setenv("SDL_VIDEO_X11_WMCLASS", identifier, false);
+    setenv("SDL_VIDEO_WAYLAND_WMCLASS", identifier, false);
+    return SDL_SetHint("SDL_APP_NAME", name);
+}
+
 const char* SDL_GetBasePath() {
     static const std::string path = [] {
         char* found = sdl2::SDL_GetBasePath();

@@ -196,7 +196,7 @@ SDL_WindowFlags SDL_GetWindowFlags(SDL_Window* window) {
     for (const auto& flag : WINDOW_FLAGS) {
         flags |= inner_flags & flag.inner ? flag.outer : 0;
     }
-    return flags;
+    return flags | (desktop_fills_screen(window) ? SDL_WINDOW_FULLSCREEN : 0);
 }
 
 SDL_DisplayID SDL_GetDisplayForWindow(SDL_Window* window) {
@@ -313,6 +313,9 @@ bool SDL_SetWindowFullscreen(SDL_Window* window, bool fullscreen) {
     const Uint32 flag = !fullscreen ? 0
                         : exclusive ? sdl2::SDL_WINDOW_FULLSCREEN
                                     : sdl2::SDL_WINDOW_FULLSCREEN_DESKTOP;
+    if (!fullscreen && desktop_fills_screen(window)) {  // SDL2 doesn't know, and would do nothing
+        sdl2::SDL_SetWindowFullscreen(inner(window), sdl2::SDL_WINDOW_FULLSCREEN_DESKTOP);
+    }
     const bool done = sdl2::SDL_SetWindowFullscreen(inner(window), flag) == 0;
     await_window_size(window);
     return done;

@@ -5,6 +5,7 @@
 #include <X11/Xlib.h>
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <utility>
 
 namespace sdl2 {
@@ -57,6 +58,44 @@ float desktop_scale(SDL_Window* window) {
     const char* const dpi = ask ? ask(static_cast<Display*>(display), "Xft", "dpi") : nullptr;
     const float scale = dpi ? strtof(dpi, nullptr) / USUAL_DPI : 1;
     return scale > 1 && scale <= LARGEST_SCALE ? scale : 1;
+}
+
+// --- The desktop's own full screen --------------------------------------------------------------
+
+bool desktop_fills_screen(SDL_Window* window) {
+    constexpr Uint64 BETWEEN_LOOKS_NS = 100'000'000;
+    constexpr long MOST_STATES = 32;
+    static Uint64 looked_at = 0;
+    static bool fills = false;
+    sdl2::SDL_SysWMinfo info = {};
+    const Uint32 known = sdl2::SDL_GetWindowFlags(inner(window));
+    if (known & (sdl2::SDL_WINDOW_FULLSCREEN | sdl2::SDL_WINDOW_HIDDEN) ||
+        !find_window(SDL_GetWindowID(window), &info)) {
+        return false;
+    }
+    if (looked_at && SDL_GetTicksNS() < looked_at + BETWEEN_LOOKS_NS) {
+        return fills;
+    }
+    looked_at = SDL_GetTicksNS();
+    static const auto name = reinterpret_cast<decltype(&XInternAtom)>(x_function("XInternAtom"));
+    static const auto ask =
+        reinterpret_cast<decltype(&XGetWindowProperty)>(x_function("XGetWindowProperty"));
+    static const auto free = reinterpret_cast<decltype(&XFree)>(x_function("XFree"));
+    Display* const display = info.info.x11.display;
+    static const Atom states = name(display, "_NET_WM_STATE", False);
+    static const Atom wanted = name(display, "_NET_WM_STATE_FULLSCREEN", False);
+    Atom type;
+    int format = 0;
+    unsigned long count = 0, rest;
+    unsigned char* data = nullptr;
+    ask(display, info.info.x11.window, states, 0, MOST_STATES, False, XA_ATOM, &type, &format,
+        &count, &rest, &data);
+    const Atom* found = reinterpret_cast<const Atom*>(data);
+    fills = format == 32 && std::find(found, found + count, wanted) != found + count;
+    if (data) {
+        free(data);
+    }
+    return fills;
 }
 
 // --- Sizes that the window manager refuses ------------------------------------------------------

@@ -6,7 +6,7 @@ packages=(cmake ninja-build ccache g++ mold pkg-config python3
     gcc-mipsel-linux-gnu binutils-mipsel-linux-gnu
     'libsdl3-dev|libsdl2-dev' libgl-dev libgl1-mesa-dri libfmt-dev libtoml11-dev nlohmann-json3-dev
     libstb-dev libxxhash-dev libimgui-dev libwebp-dev libfreetype-dev libharfbuzz-dev libssl-dev
-    zlib1g-dev liblzma-dev libzstd-dev libflac-dev libgtest-dev libgmock-dev
+    libdecor-0-plugin-1-cairo zlib1g-dev liblzma-dev libzstd-dev libflac-dev libgtest-dev libgmock-dev
     libvulkan-dev glslang-tools fonts-lato)
 test_packages=(clang-format fonts-noto-color-emoji xvfb xauth xdotool mesa-vulkan-drivers vulkan-validationlayers)
 

@@ -1,5 +1,7 @@
 // The player's settings over the game's, single PSX_ variables over both, and what the session
 // keeps its cards, options and mods in.
+#include <SDL3/SDL.h>
+
 #include <cstdio>
 
 #include "app/disc_choice.h"
@@ -109,6 +111,8 @@ std::optional<int> apply_settings(LaunchState& launch) {
     }
     report_dropped_wishes(settings);
     put_settings_in_force(settings, launch);
+    const char* name = launch.game.name.c_str();
+    SDL_SetAppMetadata(name, nullptr, name);
     return std::nullopt;
 }
 

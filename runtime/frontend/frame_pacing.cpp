@@ -13,6 +13,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "debug/hooks.h"
 #include "frontend/fast_forward.h"
@@ -47,6 +48,7 @@ struct Cadence {
     double host_hz = 0, highest_host_hz = 0;
     SDL_DisplayID display = 0;
     uint64_t detected_at_ms = 0;
+    bool vsync_rests = false;
 } cadence;
 
 double rate_of(double period_ms) {
@@ -103,7 +105,7 @@ bool under_wsl() {
 // What no driver setting can change: somebody else decides when pictures are shown.
 bool swaps_are_free() {
     return psx_netplay_active() || g_settings.video.frame_interpolation ||
-           g_present_vsync_disabled || host_driver_vsync_unreliable();
+           g_present_vsync_disabled || cadence.vsync_rests || host_driver_vsync_unreliable();
 }
 
 }  // namespace
@@ -260,6 +262,26 @@ int psx_display_timing_json(char* text, size_t size) {
 bool frame_pacer_is_late(const FramePacer* pacer, double period_ms) {
     const double overdue = double(SDL_GetPerformanceCounter()) - double(pacer->deadline);
     return pacer->deadline && overdue * 1000 > period_ms * double(SDL_GetPerformanceFrequency());
+}
+
+// Nobody takes the pictures of a window that some desktops hide, and each waits for that in vain.
+// The player comes back to the window before its pictures count again.
+void rest_vsync_when_slow(uint64_t show_ns) {
+    constexpr double SLOW_FRAMES = 2.5;
+    constexpr int MOST_SLOW_IN_A_ROW = 3;
+    static int slow = 0;
+    const bool is_slow = double(show_ns) > SLOW_FRAMES * 1e6 * cadence.guest_period_ms;
+    slow = is_slow && present_effective_swap_interval() ? slow + 1 : 0;
+    if (slow == MOST_SLOW_IN_A_ROW) {
+        cadence.vsync_rests = true;
+        apply_present_cadence();
+    }
+}
+
+void resume_vsync() {
+    if (std::exchange(cadence.vsync_rests, false)) {
+        apply_present_cadence();
+    }
 }
 
 uint64_t frame_pacer_wait(FramePacer* pacer, double period_ms) {

@@ -35,7 +35,12 @@ void sync_guest_cadence_to_video_standard(void);
 void refresh_host_display_cadence(int force, int force_detect);
 
 int present_effective_swap_interval(void);  // 0, 1, or -1 for adaptive
-void apply_present_cadence(void);           // hands it to the renderer in use
+// Told how long each picture took to show: there is no vsync while many in a row take far longer
+// than a frame, until the player comes back to the window.
+void rest_vsync_when_slow(uint64_t show_ns);
+void resume_vsync(void);
+
+void apply_present_cadence(void);  // hands it to the renderer in use
 void log_present_cadence(void);
 
 int psx_present_vsync_owns_cadence(void);

@@ -47,6 +47,7 @@
 #include "frontend/post_load_probe.h"
 #include "frontend/rumble.h"
 #include "frontend/vr_receipt.h"
+#include "frontend/window.h"
 #include "gpu/presenter.h"
 #include "gpu/vblank.h"
 #include "guest/compiled_code.h"
@@ -211,9 +212,13 @@ bool pace_load() {
     return is_shown(skipped.load, FRAMES_PER_FAST_PICTURE);
 }
 
+bool is_seen() {
+    return psx_window_is_seen(g_host_output.window) || present_shot_waits();
+}
+
 bool presents_wait_themselves() {
     const FramesBetween* between = presenter().between;
-    return between && between->set_the_pace();
+    return is_seen() && between && between->set_the_pace();
 }
 
 // True when the picture comes too late to be shown: a slow machine leaves out pictures and keeps
@@ -243,7 +248,7 @@ bool pace_frame() {
     }
     const bool late = pace_at_console_speed();
     sample_pads_after_waiting();
-    return !late;
+    return !late && is_seen();
 }
 
 // False: it was a fast one that nobody saw.
@@ -291,7 +296,9 @@ bool run_frame() {
     if (!pace_frame()) {
         return false;
     }
+    const uint64_t start = SDL_GetTicksNS();
     show_guest_picture();
+    rest_vsync_when_slow(SDL_GetTicksNS() - start);
     sample_pads_after_showing();
     return true;
 }

@@ -207,6 +207,9 @@ bool handle_common_event(const SDL_Event& event) {
         case SDL_EVENT_AUDIO_DEVICE_REMOVED:
             psx_sdl_audio_device_removed();
             return true;
+        case SDL_EVENT_WINDOW_FOCUS_GAINED:
+            resume_vsync();
+            return false;
         case SDL_EVENT_WINDOW_EXPOSED:  // what lay over the window took its picture away
             forget_shown_picture();
             return true;
@@ -224,11 +227,19 @@ bool drain_events(void (*handle)(const SDL_Event& event)) {
         event.type = SDL_EVENT_QUIT;
         SDL_PushEvent(&event);
     }
+    psx_window_follow_desktop(g_host_output.window);
     while (SDL_PollEvent(&event)) {
         any = true;
         host_input_note_event(event);
-        if (!psx_local_mouse_event(&event) && !psx_host_input_sink_dispatch(&event) &&
-            !handle_common_event(event) && handle) {
+        if (psx_local_mouse_event(&event) || psx_host_input_sink_dispatch(&event) ||
+            handle_common_event(event)) {
+            continue;
+        }
+        const bool in_menu = handle != handle_hotkeys;
+        if (in_menu && event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat &&
+            matches(event.key, HOTKEY_FULLSCREEN)) {
+            toggle_fullscreen(0);
+        } else if (handle) {
             handle(event);
         }
     }

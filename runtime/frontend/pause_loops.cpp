@@ -15,6 +15,7 @@
 #include "frontend/menus/savestate_menu.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"
+#include "frontend/window.h"
 #include "input/console_pads.h"
 #include "input/gamepad_ports.h"
 #include "input/host_keymap.h"
@@ -80,7 +81,8 @@ void run_pause(const PauseScreen& screen) {
         changed = serve_host(screen.handle_event) || changed;
         changed = (screen.poll && screen.poll()) || changed;
         changed = messages != host_osd_generation() || present_shot_waits() || changed;
-        if (!headless && changed) {
+        if (!headless && changed &&
+            (psx_window_is_seen(g_host_output.window) || present_shot_waits())) {
             messages = host_osd_generation();
             show_paused_picture();
         }

@@ -31,6 +31,9 @@ struct Placement {
 struct WindowState {
     int mode = WINDOWED;
     Placement windowed;
+    bool fills_screen = false;  // at the last look
+    bool by_desktop = false;    // which knows the window's place before that
+    bool opened_hidden = false;
     SDL_Window* of_launcher = nullptr;
     int known_width = 0, known_height = 0;
 } state;
@@ -216,6 +219,7 @@ void psx_window_opened(SDL_Window* window) {
     }
     state.known_width = width;
     state.known_height = height;
+    state.opened_hidden = SDL_GetWindowFlags(window) & SDL_WINDOW_HIDDEN;
 }
 
 void psx_window_size_is_known(SDL_Window* window) {
@@ -230,6 +234,23 @@ bool psx_window_has_known_size(SDL_Window* window) {
 
 int psx_window_fullscreen_mode() {
     return state.mode;
+}
+
+void psx_window_follow_desktop(SDL_Window* window) {
+    const bool fills = window && SDL_GetWindowFlags(window) & SDL_WINDOW_FULLSCREEN;
+    const bool changed = fills != std::exchange(state.fills_screen, fills);
+    if (!changed || fills == (state.mode != WINDOWED)) {
+        return;
+    }
+    state.mode = fills ? FULLSCREEN_DESKTOP : WINDOWED;
+    state.by_desktop = fills;
+    fills ? SDL_HideCursor() : SDL_ShowCursor();
+}
+
+bool psx_window_is_seen(SDL_Window* window) {
+    constexpr SDL_WindowFlags UNSEEN =
+        SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED | SDL_WINDOW_OCCLUDED;
+    return state.opened_hidden || !(SDL_GetWindowFlags(window) & UNSEEN);
 }
 
 int psx_window_fullscreen_set(SDL_Window* window, int mode) {
@@ -251,7 +272,7 @@ int psx_window_fullscreen_set(SDL_Window* window, int mode) {
         return -1;
     }
     SDL_SyncWindow(window);
-    if (mode != FULLSCREEN_DESKTOP) {
+    if (mode != FULLSCREEN_DESKTOP && !std::exchange(state.by_desktop, false)) {
         put_back(window, state.windowed);
     }
     if (mode != WINDOWED) {
@@ -280,13 +301,15 @@ bool psx_debug_window_size(int width, int height) {
 
 const char* psx_window_icon_path(const char* program) {
     static const std::string path = [program]() -> std::string {
-        const fs::path folder = program_folder(program);
-        for (const fs::path& candidate :
-             {folder / "assets" / "tessarune.png", folder / "tessarune.png",
-              folder / ".." / "assets" / "tessarune.png"}) {
-            std::error_code error;
-            if (fs::is_regular_file(candidate, error)) {
-                return candidate;
+        const char* base = SDL_GetBasePath();  // whatever name the program was started by
+        for (const fs::path& folder : {program_folder(program), fs::path(base ? base : ".")}) {
+            for (const fs::path& candidate :
+                 {folder / "assets" / "tessarune.png", folder / "tessarune.png",
+                  folder / ".." / "assets" / "tessarune.png"}) {
+                std::error_code error;
+                if (fs::is_regular_file(candidate, error)) {
+                    return candidate;
+                }
             }
         }
         return "";
@@ -318,10 +341,10 @@ bool is_gone(const XWindow& window) {
     unsigned long root;
     int x, y;
     unsigned width, height, border, depth;
-    return ask && !reinterpret_cast<int (*)(void*, unsigned long, unsigned long*, int*, int*,
-                                            unsigned*, unsigned*, unsigned*, unsigned*)>(ask)(
-                      window.display, window.number, &root, &x, &y, &width, &height, &border,
-                      &depth);
+    return ask &&
+           !reinterpret_cast<int (*)(void*, unsigned long, unsigned long*, int*, int*, unsigned*,
+                                     unsigned*, unsigned*, unsigned*)>(ask)(
+               window.display, window.number, &root, &x, &y, &width, &height, &border, &depth);
 }
 
 // SDL hides a window before it destroys it, and waits until the server has said so. Of one that is

@@ -34,6 +34,14 @@ bool psx_window_has_known_size(SDL_Window* window);
 int psx_window_fullscreen_set(SDL_Window* window, int mode);  // 0, or -1 when it stays as it is
 int psx_window_fullscreen_mode(void);
 
+// The desktop has its own keys and buttons for the full screen: from now on the mode is what they
+// made it. Once a frame.
+void psx_window_follow_desktop(SDL_Window* window);
+
+// False while the window is minimised, on another workspace or wholly covered: nothing needs to be
+// drawn. A window that was opened hidden counts as seen, for those who take its pictures.
+bool psx_window_is_seen(SDL_Window* window);
+
 bool psx_debug_window_size(int width, int height);  // 64 to 16384 each; false when refused
 
 // Of the icon file, found from the program's path; "" when there is none. Valid for the whole run.
@@ -45,8 +53,8 @@ void psx_set_window_icon(SDL_Window* window, const char* path);  // "": it stays
 // longer the end of the program. Once SDL's video is up.
 void psx_outlive_x_errors(void);
 
-// Whether another program has destroyed the window, of which SDL says nothing: that counts as closing
-// it. For every turn of a loop; looks once a second.
+// Whether another program has destroyed the window, of which SDL says nothing: that counts as
+// closing it. For every turn of a loop; looks once a second.
 bool psx_window_is_gone(SDL_Window* window);
 
 void psx_destroy_window(SDL_Window* window);  // also one that is gone already

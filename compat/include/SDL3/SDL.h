@@ -59,6 +59,9 @@ const char* SDL_GetRevision();
 #define SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS "SDL_VIDEO_MINIMIZE_ON_FOCUS_LOSS"
 bool SDL_SetHint(const char* name, const char* value);
 
+// What the desktop calls the program, in its task bar and its volume mixer. Before SDL_Init.
+bool SDL_SetAppMetadata(const char* name, const char* version, const char* identifier);
+
 const char* SDL_GetBasePath();                                         // ours to keep
 char* SDL_GetPrefPath(const char* organisation, const char* program);  // to free
 
@@ -126,10 +129,11 @@ struct SDL_Window;
 using SDL_WindowID = Uint32;
 using SDL_WindowFlags = Uint64;
 constexpr SDL_WindowFlags SDL_WINDOW_FULLSCREEN = 0x1, SDL_WINDOW_OPENGL = 0x2,
-                          SDL_WINDOW_HIDDEN = 0x8, SDL_WINDOW_BORDERLESS = 0x10,
-                          SDL_WINDOW_RESIZABLE = 0x20, SDL_WINDOW_MINIMIZED = 0x40,
-                          SDL_WINDOW_MAXIMIZED = 0x80, SDL_WINDOW_INPUT_FOCUS = 0x200,
-                          SDL_WINDOW_MOUSE_FOCUS = 0x400, SDL_WINDOW_HIGH_PIXEL_DENSITY = 0x2000,
+                          SDL_WINDOW_OCCLUDED = 0x4,  // SDL2 never tells
+    SDL_WINDOW_HIDDEN = 0x8, SDL_WINDOW_BORDERLESS = 0x10, SDL_WINDOW_RESIZABLE = 0x20,
+                          SDL_WINDOW_MINIMIZED = 0x40, SDL_WINDOW_MAXIMIZED = 0x80,
+                          SDL_WINDOW_INPUT_FOCUS = 0x200, SDL_WINDOW_MOUSE_FOCUS = 0x400,
+                          SDL_WINDOW_HIGH_PIXEL_DENSITY = 0x2000,
                           SDL_WINDOW_ALWAYS_ON_TOP = 0x10000, SDL_WINDOW_VULKAN = 0x10000000;
 constexpr int SDL_WINDOWPOS_UNDEFINED = 0x1FFF0000, SDL_WINDOWPOS_CENTERED = 0x2FFF0000;
 
