@@ -82,8 +82,13 @@ void draw_placeholder(float height) {
     ImGui::Dummy({width, height});
 }
 
+// The box that comes with the program is that of its own game.
 const LauncherTexture& shown_cover() {
-    return gallery.covers.empty() ? picture(Picture::BOX_ART) : gallery.covers[gallery.shown];
+    constexpr std::string_view BOX_IS_OF = "SCUS-97731";
+    static const LauncherTexture NONE = {};
+    return !gallery.covers.empty()                                 ? gallery.covers[gallery.shown]
+           : gallery.serial.empty() || gallery.serial == BOX_IS_OF ? picture(Picture::BOX_ART)
+                                                                   : NONE;
 }
 
 void draw_enlarged_cover() {
@@ -301,7 +306,8 @@ void draw_verdict_block(LauncherModel& m) {
         ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
         ImGui::TableSetupColumn("m", ImGuiTableColumnFlags_WidthFixed, 28);
         if (m.rom_present) {
-            kv_row("Serial", m.disc_serial, mark_of(!m.disc_serial.empty()));
+            kv_row("Serial", m.disc_serial,
+                   mark_of(!m.disc_serial.empty() && m.disc_verdict != LAUNCHER_DISC_REJECTED));
             kv_row("Region", m.disc_region, mark_of(!m.disc_region.empty()));
             kv_row("ISO header", m.disc_recognised ? "OK" : "Mismatch", mark_of(m.disc_recognised));
         } else {

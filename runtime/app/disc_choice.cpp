@@ -75,7 +75,7 @@ bool validate_disc_for_launch(const fs::path& disc, const std::string& game_id) 
                     identity.reason + "\n\nSelected path:\n" + disc.string());
         return false;
     }
-    const bool right_game = serial.empty() || identity.id_matches;
+    const bool right_game = is_disc_of_game(identity, serial);
     if (!identity.has_iso_volume || !right_game) {
         const std::string reason =
             !identity.reason.empty() || !identity.has_iso_volume

@@ -132,13 +132,13 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
     const TessaruneV4::NetplayDiscExpect for_matches = netplay_expect_for_disc(disc);
     const TessaruneV4::DiscIdentity identity = TessaruneV4::identify_disc(
         disc, serial, checks.disc_crc, checks.has_disc_crc, checks.has_disc_crc, &for_matches);
-    copy_text(out->serial, identity.serial.empty() ? serial : identity.serial);
+    const bool right_game = is_disc_of_game(identity, serial);
+    copy_text(out->serial, identity.serial.empty() && right_game ? serial : identity.serial);
     copy_text(out->region, identity.region);
     out->recognised = identity.has_iso_volume;
     out->track_count = int32_t(identity.track_count);
     out->fingerprint_ok = 1;
     copy_text(out->fingerprint, identity.netplay_ok ? identity.toc_fingerprint : "");
-    const bool right_game = serial.empty() || identity.id_matches;
     const bool changed = identity.crc_computed && !identity.crc_matches;
     out->verdict = !identity.opened || !identity.has_iso_volume || !right_game
                        ? LAUNCHER_DISC_REJECTED
@@ -146,7 +146,7 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
                                                    : LAUNCHER_DISC_ACCEPTED;
 
     std::string message = identity.reason;
-    if (!identity.has_iso_volume) {
+    if (!identity.has_iso_volume && !identity.short_sectors) {
         message =
             "This is no PlayStation disc, or a part of it is missing. Choose the .cue sheet, with "
             "its .bin files in the same folder.";

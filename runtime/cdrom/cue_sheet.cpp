@@ -129,8 +129,14 @@ class Parser {
 
   private:
     void take_file(Line& line) {
-        track_ = {};
-        indexed_ = false;
+        // Some dumps keep the gap before a track at the end of the file of the track before it.
+        const bool gap_stays_behind = track_.number > 0 && track_.has_index00 && !indexed_;
+        if (gap_stays_behind) {
+            track_.gap_in_file_before = true;
+        } else {
+            track_ = {};
+            indexed_ = false;
+        }
         CueFileRef file;
         file.name = line.name();
         if (file.name.empty()) {
@@ -166,7 +172,9 @@ class Parser {
         if (index == 0) {
             track_.index00 = position;
             track_.has_index00 = true;
+            track_.gap_in_file_before = false;
         } else if (index == 1) {
+            track_.has_index00 &= !track_.gap_in_file_before;
             track_.index01 = position;
             track_.file = sheet_.files.size() - 1;
             sheet_.tracks.push_back(track_);

@@ -24,9 +24,10 @@ struct CueTrackRef {
     uint32_t index01 = 0;
     uint32_t index00 = 0;
     bool has_index00 = false;
-    uint32_t pregap = 0;        // silence before the track that no file holds
-    uint32_t postgap = 0;       // ... and after it
-    uint32_t sector_bytes = 0;  // 2048, 2336 or 2352; 0 when the sheet does not tell
+    bool gap_in_file_before = false;  // index00 counts from the start of that file
+    uint32_t pregap = 0;              // silence before the track that no file holds
+    uint32_t postgap = 0;             // ... and after it
+    uint32_t sector_bytes = 0;        // 2048, 2336 or 2352; 0 when the sheet does not tell
 
     // Where the track's own sectors begin in its file.
     uint32_t data_start() const { return has_index00 ? index00 : index01; }

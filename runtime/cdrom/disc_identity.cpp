@@ -73,13 +73,14 @@ std::string read_boot_serial(PS1::ISOReader& disc) {
     return scan_boot_serial({text, disc.ReadFile("SYSTEM.CNF", text, sizeof text)});
 }
 
-// Whether the disc's first bytes name the game, as SCUS-97731 or as its boot file SCUS_977.31.
-bool names_game(std::string_view bytes, const std::string& id, const std::string& serial) {
+// Whether the first bytes of a disc that names no boot file name the game, as SCUS-97731 or
+// SCUS_977.31.
+bool names_game(std::string_view bytes, const std::string& id) {
     std::string boot_file = id;
     if (id.size() == 10 && id[4] == '-') {
         boot_file = id.substr(0, 4) + "_" + id.substr(5, 3) + "." + id.substr(8, 2);
     }
-    return serial == id || bytes.find(id) != std::string_view::npos ||
+    return bytes.find(id) != std::string_view::npos ||
            bytes.find(boot_file) != std::string_view::npos;
 }
 
@@ -142,7 +143,13 @@ class Examination {
         };
         if (!volume_at(VOLUME_DESCRIPTOR_LBA * RAW_SECTOR_BYTES + 24) &&
             !volume_at(VOLUME_DESCRIPTOR_LBA * SECTOR_BYTES)) {
-            disc_.reason = "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
+            constexpr uint32_t WITHOUT_HEADERS = 2336;
+            disc_.short_sectors = volume_at(VOLUME_DESCRIPTOR_LBA * WITHOUT_HEADERS + 8);
+            disc_.reason =
+                disc_.short_sectors
+                    ? "This image has 2336 of the 2352 bytes of each sector. Copy the disc again, "
+                      "as a raw image."
+                    : "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
             return;
         }
         take_volume(sector);
@@ -170,9 +177,7 @@ class Examination {
 
   private:
     // The boot file's name tells all: nothing has to be looked for in the first 16 MiB.
-    bool is_known() const {
-        return !disc_.serial.empty() && (!disc_.expected_id_given || disc_.serial == expected_id_);
-    }
+    bool is_known() const { return !disc_.serial.empty(); }
 
     void take_volume(const uint8_t* descriptor) {
         disc_.has_iso_volume = true;
@@ -186,7 +191,10 @@ class Examination {
         if (disc_.serial.empty()) {
             disc_.serial = scan_boot_serial(start);
         }
-        disc_.id_matches = disc_.expected_id_given && names_game(start, expected_id_, disc_.serial);
+        // A sequel may name the game before it, to read its saves: what it boots decides.
+        disc_.id_matches =
+            disc_.expected_id_given &&
+            (disc_.serial.empty() ? names_game(start, expected_id_) : disc_.serial == expected_id_);
     }
 
     void take_crc(uint32_t crc) {

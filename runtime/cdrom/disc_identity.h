@@ -15,7 +15,8 @@ namespace TessaruneV4 {
 struct DiscIdentity {
     bool opened = false;
     bool has_iso_volume = false;
-    bool cut_short = false;  // the volume says that it is longer than the image
+    bool short_sectors = false;  // without their headers: no drive can play them; `reason` tells
+    bool cut_short = false;      // the volume says that it is longer than the image
     std::string volume_id;
     std::string serial;  // "SCUS-97731"; empty when the disc names none
     std::string region;  // "NTSC-U", "PAL", "NTSC-J" or empty

@@ -121,8 +121,9 @@ struct ISOReader::State {
     ISOFileEntry root;
     std::vector<Track> tracks;
     std::vector<FileReader> files;
-    std::vector<Span> spans;  // ascending, without holes
-    uint64_t end = 0;         // sectors laid out so far
+    std::vector<Span> spans;      // ascending, without holes
+    uint64_t end = 0;             // sectors laid out so far
+    uint64_t sectors_before = 0;  // in the last file that was laid out
     std::unique_ptr<ChdFile> chd;
     std::vector<uint8_t> hunk;
     uint32_t held_hunk = NO_HUNK;
@@ -233,7 +234,11 @@ std::string ISOReader::State::add_file(const std::filesystem::path& path, const 
             continue;
         }
         add_until(std::min<uint64_t>(track->data_start(), sectors));
-        const uint64_t pregap = end;
+        const uint64_t gap_before =
+            track->gap_in_file_before && sectors_before > track->index00 && at == 0
+                ? sectors_before - track->index00
+                : 0;
+        const uint64_t pregap = end - gap_before;
         add_gap(track->pregap);
         const uint64_t to_start = track->index01 > at ? track->index01 - at : 0;
         tracks.push_back({track->number, track->audio, end + to_start, pregap});
@@ -246,6 +251,7 @@ std::string ISOReader::State::add_file(const std::filesystem::path& path, const 
         }
     }
     add_until(sectors);
+    sectors_before = sectors;
     return {};
 }
 

@@ -225,6 +225,21 @@ TEST(DiscImage, GapsOfASheetAreSilence) {
     EXPECT_EQ(tracks, "0-0 12-15 22-27 31-31 ");
 }
 
+TEST(DiscImage, ATracksGapMayStandInTheFileBeforeIt) {
+    const TemporaryFolder folder;
+    folder.write("a.bin", Bytes(20 * 2352, 0xAA));
+    folder.write("b.bin", Bytes(10 * 2352, 0xBB));
+    ISOReader disc;
+    ASSERT_TRUE(disc.Open(folder.write("disc.cue",
+                                       "FILE a.bin BINARY\n"
+                                       " TRACK 01 MODE2/2352\n INDEX 01 00:00:00\n"
+                                       " TRACK 02 AUDIO\n INDEX 00 00:00:18\n"
+                                       "FILE b.bin BINARY\n INDEX 01 00:00:00\n")));
+    EXPECT_EQ(disc.TrackCount(), 2u);
+    EXPECT_EQ(disc.TrackPregapLBA(2), 18u);
+    EXPECT_EQ(disc.TrackStartLBA(2), 20u);
+}
+
 TEST(DiscImage, UnreadableImagesAreRefusedWithTheReason) {
     const TemporaryFolder folder;
     folder.write("a.bin", Bytes(20 * 2352));
@@ -404,6 +419,12 @@ TEST(DiscIdentity, TellsTheGameInEveryForm) {
         EXPECT_EQ(disc.netplay_ok, *expected.netplay == '\0');
     }
     EXPECT_FALSE(TessaruneV4::identify_disc(cue, "SLES-00001").id_matches);
+
+    // A sequel names the game whose saves it reads.
+    TestDisc sequel = source;
+    std::memcpy(&sequel.data.back()[100], "SLES_000.01", 11);
+    EXPECT_FALSE(
+        TessaruneV4::identify_disc(sequel.write_cue(folder, "two"), "SLES-00001").id_matches);
 }
 
 TEST(DiscIdentity, SaysWhatIsWrong) {
@@ -414,6 +435,13 @@ TEST(DiscIdentity, SaysWhatIsWrong) {
     EXPECT_EQ(no_volume.reason,
               "No ISO9660 CD001 header was found at the standard PS1 disc locations.");
     EXPECT_EQ(no_volume.region, "NTSC-J");
+    std::string short_sectors;  // without sync and headers
+    for (const Bytes raw = TestDisc().raw_data();
+         short_sectors.size() < raw.size() / 2352 * 2336;) {
+        short_sectors.append(raw.begin() + long(short_sectors.size() / 2336 * 2352 + 16),
+                             raw.begin() + long(short_sectors.size() / 2336 * 2352 + 2352));
+    }
+    EXPECT_TRUE(TessaruneV4::identify_disc(folder.write("short.bin", short_sectors)).short_sectors);
     const auto missing = TessaruneV4::identify_disc(folder / "none.bin");
     EXPECT_FALSE(missing.opened);
     EXPECT_FALSE(missing.netplay_ok);

@@ -122,6 +122,14 @@ std::string expected_serial_for_disc(const std::filesystem::path& disc,
     return rule == g_disc_rules.serials.end() ? default_serial : rule->second;
 }
 
+bool is_disc_of_game(const TessaruneV4::DiscIdentity& disc, const std::string& expected) {
+    return expected.empty() || disc.id_matches ||
+           std::any_of(
+               g_disc_rules.serials.begin(), g_disc_rules.serials.end(), [&disc](const auto& rule) {
+                   return !disc.serial.empty() && equal_ignoring_case(rule.second, disc.serial);
+               });
+}
+
 TessaruneV4::NetplayDiscExpect netplay_expect_for_disc(const std::filesystem::path& disc) {
     TessaruneV4::NetplayDiscExpect expect = g_disc_rules.defaults;
     const auto rule = g_disc_rules.fingerprints.find(disc_rule_key(disc));

@@ -71,4 +71,7 @@ std::string disc_rule_key(const std::filesystem::path& disc);  // upper-case nam
 
 std::string expected_serial_for_disc(const std::filesystem::path& disc,
                                      const std::string& default_serial);
+// Whether the disc is the expected one or another of the game's set; without an expected serial any
+// is.
+bool is_disc_of_game(const TessaruneV4::DiscIdentity& disc, const std::string& expected);
 TessaruneV4::NetplayDiscExpect netplay_expect_for_disc(const std::filesystem::path& disc);
