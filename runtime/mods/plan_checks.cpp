@@ -48,29 +48,27 @@ class StockRange {
         return psx_sha256_text(bytes);
     }
 
+    // As the drive reads it, whichever files hold the disc.
     bool hash(std::string& reason) {
-        const fs::path& disc = runtime_mods().base_disc_path;
-        return equal_ignoring_case(disc.extension().string(), ".chd") ? hash_chd(disc, reason)
-                                                                      : hash_file(disc, reason);
-    }
-
-  private:
-    bool hash_chd(const fs::path& path, std::string& reason) {
+        const fs::path& path = runtime_mods().base_disc_path;
+        const bool chd = equal_ignoring_case(path.extension().string(), ".chd");
+        const std::string kind = chd ? "CHD" : "image";
         PS1::ISOReader disc;
         if (!disc.Open(path)) {
-            reason = "cannot open stock CHD range: " + path.string();
+            reason = "cannot open stock " + kind + " range: " + path.string();
             return false;
         }
         return for_pieces([&](uint64_t position, uint32_t length) {
             const uint64_t lba = position / sector_bytes_;
             if (lba >= disc.GetSectorCount()) {
-                reason = "overlay expected range exceeds stock CHD";
+                reason = "overlay expected range exceeds stock " + kind;
                 return false;
             }
             uint8_t sector[RAW_BYTES];
             if (!(raw_ ? disc.ReadRawSector(uint32_t(lba), sector)
                        : disc.ReadSector(uint32_t(lba), sector))) {
-                reason = "cannot decode stock CHD overlay range";
+                reason = chd ? "cannot decode stock CHD overlay range"
+                             : "cannot read stock image overlay range";
                 return false;
             }
             psx_sha256_update(&sha_, sector + position % sector_bytes_, length);
@@ -78,40 +76,7 @@ class StockRange {
         });
     }
 
-    bool hash_file(const fs::path& disc, std::string& reason) {
-        const fs::path path = raw_image_path(reason);
-        if (path.empty()) {
-            return false;
-        }
-        const FileReader file(path);
-        if (!file.is_open()) {
-            reason = "cannot open stock image range: " + path.string();
-            return false;
-        }
-        bool stores_raw = raw_;
-        if (!raw_ && !PS1::ISOReader::FirstFileIsRaw(disc, &stores_raw)) {
-            reason = "cannot determine stock image sector geometry: " + disc.string();
-            return false;
-        }
-        return for_pieces([&](uint64_t position, uint32_t length) {
-            const uint64_t offset =
-                !raw_ && stores_raw
-                    ? position / USER_BYTES * RAW_BYTES + USER_DATA_IN_RAW + position % USER_BYTES
-                    : position;
-            if (offset + length > file.size()) {
-                reason = "overlay expected range exceeds stock image";
-                return false;
-            }
-            uint8_t bytes[RAW_BYTES];
-            if (!file.read_at(offset, bytes, length)) {
-                reason = "cannot read stock image overlay range";
-                return false;
-            }
-            psx_sha256_update(&sha_, bytes, length);
-            return true;
-        });
-    }
-
+  private:
     // The range in pieces that lie in one sector each.
     template <typename Piece>
     bool for_pieces(Piece piece) {

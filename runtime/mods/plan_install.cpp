@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <optional>
+#include <set>
 
 #include "debug/launch_timing.h"
 #include "mods/disc_files.h"
@@ -32,6 +33,10 @@ namespace TessaruneV4 {
 namespace {
 
 // ---- Derived discs ------------------------------------------------------------------------------
+
+fs::path cache_folder() {
+    return runtime_mods().package_manager.root / "cache";
+}
 
 bool valid_cached_disc(const fs::path& path, const ModResolution::DerivedDisc& disc) {
     std::error_code error;
@@ -100,7 +105,9 @@ bool build_derived_disc(const ModResolution::DerivedDisc& disc, const fs::path& 
     const fs::path decoder = named && *named ? fs::path(named) : root.parent_path() / "xdelta3";
     if (!fs::is_regular_file(decoder, code)) {
         reason =
-            "this mod needs the trusted xdelta3 decoder, but it is missing: " + decoder.string();
+            "this mod changes the disc with xdelta3, which is missing: install the package "
+            "xdelta3 and start again (" +
+            decoder.string() + ")";
         return false;
     }
     const fs::path source = raw_image_path(reason);
@@ -134,6 +141,31 @@ bool build_derived_disc(const ModResolution::DerivedDisc& disc, const fs::path& 
     return true;
 }
 
+// An image is named after its content, so that options which leave the disc alone make no other.
+// Those that no installed package can make any more go.
+void drop_unused_discs(const fs::path& kept) {
+    std::set<std::string> wanted = {kept.stem().string()};
+    for (const auto& [id, versions] : runtime_mods().package_manager.catalog) {
+        for (const auto& [version, package] : versions) {
+            for (const ModDerivedDisc& disc : package->derived_discs) {
+                wanted.insert(disc.output_sha256);
+            }
+        }
+    }
+    std::error_code error;
+    std::vector<fs::path> unused;
+    for (fs::directory_iterator entry(cache_folder(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string type = entry->path().extension().string();
+        if ((type == ".bin" || type == ".cue") && !wanted.count(entry->path().stem().string())) {
+            unused.push_back(entry->path());
+        }
+    }
+    for (const fs::path& file : unused) {
+        fs::remove(file, error);
+    }
+}
+
 // The image that the plan boots in place of the player's disc; empty when it needs none, or with a
 // reason.
 fs::path make_derived_disc(const ModResolution& plan, std::string& reason) {
@@ -142,7 +174,7 @@ fs::path make_derived_disc(const ModResolution& plan, std::string& reason) {
         reason = disc.package + ": derived-disc patch checksum failed";
         return {};
     }
-    fs::path image = runtime_mods().package_manager.root / "cache" / (plan.fingerprint + ".bin");
+    fs::path image = cache_folder() / (disc.output_sha256 + ".bin");
     if (!valid_cached_disc(image, disc) && !build_derived_disc(disc, image, reason)) {
         return {};
     }
@@ -153,6 +185,7 @@ fs::path make_derived_disc(const ModResolution& plan, std::string& reason) {
             return {};
         }
     }
+    drop_unused_discs(image);
     return image;
 }
 

@@ -52,11 +52,15 @@ class DerivedDisc : public RuntimeModsTest {
 TEST_F(DerivedDisc, IsMadeOnceAndKeepsTheOtherTracks) {
     ASSERT_TRUE(install_plan(plan, false, &error)) << error;
     const std::filesystem::path sheet = mods.effective_disc_path;
-    const std::string image = plan.fingerprint + ".bin";
+    const std::string image = plan.derived_discs[0].output_sha256 + ".bin";
     EXPECT_EQ(content(sheet), "FILE \"" + image + "\" BINARY\n  TRACK 01 MODE2/2352\n");
     EXPECT_EQ(content(sheet.parent_path() / image), "the disc, changed");
+    folder.write("mods/cache/" + std::string(64, 'a') + ".bin", "of a mod that is gone");
+    plan.fingerprint = std::string(64, 'c');  // another option was changed
     ASSERT_TRUE(install_plan(plan, false, &error)) << error;
     EXPECT_EQ(content(folder / "decoder.log"), "called\n");
+    const std::filesystem::directory_iterator files(sheet.parent_path());
+    EXPECT_EQ(std::distance(begin(files), end(files)), 2);
 }
 
 TEST_F(DerivedDisc, IsRefusedWhenItIsNotTheExpectedOne) {
