@@ -162,8 +162,10 @@ def run_generate(options, job):
 
 def run_rebuild(options, job):
     folder = BuildFolder(job, pathlib.Path(options.build_dir).resolve())
-    FirstBuild(folder).wait_for_disc_reader()
+    first_build = FirstBuild(folder)
+    first_build.wait_for_disc_reader()
     game = the_game(options, job)
+    first_build.stop()
     if options.force_pgo:
         folder = programs.train(job, game)
     else:
