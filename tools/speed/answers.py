@@ -1,0 +1,141 @@
+#!/usr/bin/env python3
+"""Measures how directly the game answers, as a player has it, with keys and a picture on an X display: how long
+after a key the picture changes, and how many of 100 taps of 2 ms the game sees.
+
+usage: answers.py PROGRAM GAME.toml DISC.cue
+"""
+
+import ctypes
+import json
+import os
+import pathlib
+import random
+import statistics
+import subprocess
+import sys
+import tempfile
+import time
+
+ROOT = pathlib.Path(__file__).resolve().parents[2]
+sys.path.insert(0, str(ROOT / "tools"))
+import ask  # noqa: E402
+
+PORT = 4371
+PRESSES, TAPS = 15, 100
+CROSS = 0x4000
+START_KEY, CROSS_KEY = 0xFF0D, ord("x")  # as X calls them
+
+
+class Display:
+    """Presses keys and looks at the middle of the screen."""
+
+    def __init__(self):
+        self.x, self.test = ctypes.CDLL("libX11.so.6"), ctypes.CDLL("libXtst.so.6")
+        for name in ("XOpenDisplay", "XGetImage", "XDefaultRootWindow"):
+            getattr(self.x, name).restype = ctypes.c_void_p
+        self.display = ctypes.c_void_p(self.x.XOpenDisplay(None))
+        if not self.display:
+            sys.exit("needs an X display")
+        self.root = ctypes.c_void_p(self.x.XDefaultRootWindow(self.display))
+        self.width, self.height = (self.x.XDisplayWidth(self.display, 0), self.x.XDisplayHeight(self.display, 0))
+
+    def key(self, symbol, down):
+        code = self.x.XKeysymToKeycode(self.display, ctypes.c_ulong(symbol))
+        self.test.XTestFakeKeyEvent(self.display, code, down, ctypes.c_ulong(0))
+        self.x.XFlush(self.display)
+
+    def tap(self, symbol, seconds):
+        self.key(symbol, True)
+        time.sleep(seconds)
+        self.key(symbol, False)
+
+    def look(self):
+        """What stands there now, for comparing."""
+        size = 160
+        image = ctypes.c_void_p(self.x.XGetImage(
+            self.display, self.root, self.width // 2 - size, self.height // 2 - size, 2 * size, size,
+            ctypes.c_ulong(0xFFFFFFFF), 2))
+        pixels = ctypes.cast(ctypes.c_void_p.from_address(image.value + 16), ctypes.c_void_p).value
+        found = hash(ctypes.string_at(pixels, 2 * size * size * 4))
+        self.x.XDestroyImage(image)
+        return found
+
+
+def pictures_of_pause(display):
+    """Waits until the picture stands still. A paused game may show two in turn."""
+    while True:
+        seen = [display.look() for _ in range(60) if not time.sleep(0.005)]
+        if len(set(seen)) <= 2:
+            return set(seen)
+
+
+def milliseconds_to_picture(display):
+    """From the key that lets a paused game go on to another picture."""
+    before = pictures_of_pause(display)
+    start = time.monotonic()
+    display.key(START_KEY, True)
+    while display.look() in before:
+        if time.monotonic() - start > 2:
+            sys.exit("the picture does not answer")
+    found = (time.monotonic() - start) * 1000
+    display.key(START_KEY, False)
+    time.sleep(0.3 + random.random() / 60)
+    display.tap(START_KEY, 0.05)  # the next pause
+    time.sleep(0.3)
+    return found
+
+
+def taps_seen(display, game):
+    first = game.ask("frame")["frame"]
+    for _ in range(TAPS):
+        display.tap(CROSS_KEY, 0.002)
+        time.sleep(0.03 + random.random() / 20)
+    time.sleep(0.2)
+    last = game.ask("frame")["frame"]
+    pads = [int(row["pad"], 16) for start in range(first, last, 100)
+            for row in game.ask("frame_range", start=start, end=min(start + 99, last))["frames"]]
+    return sum(before & CROSS != 0 and now & CROSS == 0 for before, now in zip(pads, pads[1:]))
+
+
+def measure(program, config, disc, renderer):
+    with tempfile.TemporaryDirectory() as folder:
+        (pathlib.Path(folder) / "bios").symlink_to(ROOT / "bios")
+        process = subprocess.Popen(
+            [pathlib.Path(folder) / "game", "--no-launcher", "--game", config, "--disc", disc, "--memcard-dir", folder,
+             "--renderer", renderer, "--debug-port", str(PORT)],
+            executable=program, cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
+            env={"SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy", **os.environ})
+        try:
+            game, display = ask.Game(PORT), Display()
+
+            def ready():
+                try:
+                    return b"demo: ready" in bytes.fromhex(game.ask("guest_tty_dump")["hex"])
+                except ConnectionError:
+                    return False
+
+            game.wait_until(ready)
+            time.sleep(1)
+            display.tap(START_KEY, 0.05)  # a round begins, and stops after its countdown
+            time.sleep(6)
+            display.tap(START_KEY, 0.05)
+            times = [milliseconds_to_picture(display) for _ in range(PRESSES)]
+            return statistics.median(times), max(times), taps_seen(display, game)
+        finally:
+            process.terminate()
+            process.wait()
+
+
+def main(program, config, disc):
+    result = {}
+    for renderer in ("software", "opengl", "vulkan"):
+        median, longest, taps = measure(program, config, disc, renderer)
+        print(f"{renderer:10s} key to picture {median:5.1f} ms, at most {longest:5.1f}; {taps} of {TAPS} taps")
+        result |= {f"{renderer}_answer_ms": round(median, 1), f"{renderer}_taps": taps}
+    print(json.dumps(result))
+
+
+if __name__ == "__main__":
+    if len(sys.argv) != 4:
+        sys.exit(__doc__)
+    main(*(str(pathlib.Path(argument).resolve()) for argument in sys.argv[1:]))
