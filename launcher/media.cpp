@@ -8,9 +8,9 @@
 #include <iterator>
 
 #include "launcher/model_parts.h"
+#include "settings/folders.h"
 #include "support/ascii.h"
 #include "support/file_reader.h"
-#include "support/replace_file.h"
 
 namespace fs = std::filesystem;
 
@@ -142,15 +142,6 @@ std::string find_sibling(const std::string& path, int number, int other) {
 }
 
 // ---- Side files ----
-
-void write_sidecar_in(const fs::path& folder, const char* name, std::string_view value) {
-    std::error_code error;
-    if (value.empty()) {
-        fs::remove(folder / name, error);
-    } else {
-        replace_file(folder / name, std::string(value) + "\n");
-    }
-}
 
 // Where side files go, each place once.
 std::vector<fs::path> side_file_folders(const LauncherModel& m) {
@@ -345,13 +336,15 @@ std::string lm_load_cached_rom_path(const LauncherModel& m, std::string_view rom
     return std::string(rom);
 }
 
-void lm_write_sidecar(const LauncherModel& m, const char* name, std::string_view value) {
+bool lm_write_sidecar(const LauncherModel& m, const char* name, std::string_view value) {
+    bool kept = false;
     for (const fs::path& folder : side_file_folders(m)) {
-        write_sidecar_in(folder, name, value);
+        kept |= write_side_file(folder / name, value);
     }
+    return kept;
 }
 
-bool lm_persist_setup_sidecars(const LauncherModel& m) {
+bool lm_persist_setup_sidecars(LauncherModel& m) {
     const std::string bios = m.game.bios_selectable ? m.settings.bios_path : "";
     std::vector<std::string> discs;
     for (int disc = 0; m.game.disc_count >= 2 && disc < m.game.disc_count; ++disc) {
@@ -364,7 +357,9 @@ bool lm_persist_setup_sidecars(const LauncherModel& m) {
     if (!m.game.host_persists_setup) {
         const std::string_view values[] = {m.rom_path, disc_lines, bios};
         for (size_t i = 0; i < std::size(SIDE_FILES); ++i) {
-            lm_write_sidecar(m, SIDE_FILES[i], values[i]);
+            if (!lm_write_sidecar(m, SIDE_FILES[i], values[i])) {
+                launcher_binds_tell(m.controls, false, SIDE_FILES[i]);
+            }
         }
     }
     if (!discs.empty() && m.game.persist_discs) {

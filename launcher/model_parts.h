@@ -52,8 +52,8 @@ int valid_rewind_interval(int interval);
 std::string lm_load_cached_rom_path(const LauncherModel& m, std::string_view rom);
 
 // Writes down the chosen disc and BIOS for the next run, and tells the host. False when it refuses.
-bool lm_persist_setup_sidecars(const LauncherModel& m);
-void lm_write_sidecar(const LauncherModel& m, const char* name, std::string_view value);
+bool lm_persist_setup_sidecars(LauncherModel& m);
+bool lm_write_sidecar(const LauncherModel& m, const char* name, std::string_view value);
 
 void lm_identify_rom(LauncherModel& m, const std::vector<uint8_t>& file);
 

@@ -76,6 +76,12 @@ void draw_badges(const BrannicLauncherCModFeature& feature, ImVec2 right) {
     }
 }
 
+float badges_width(const BrannicLauncherCModFeature& feature) {
+    const Channel* channel = channel_of(feature);
+    return (channel ? text_width(channel->badge) + g_th->space_sm : 0) +
+           (feature.has_diagnostic ? text_width("!") + g_th->space_sm : 0);
+}
+
 void draw_feature_row(LauncherModel& m, const ListedModFeature& item) {
     const BrannicLauncherCModFeature& feature = item.feature;
     const ImVec2 at = ImGui::GetCursorScreenPos();
@@ -97,7 +103,7 @@ void draw_feature_row(LauncherModel& m, const ListedModFeature& item) {
     const std::string version =
         *feature.package_version ? fmt::format("  {}", feature.package_version) : "";
     if (mod_row({left, at.y}, right - left, feature.name, package_title(feature) + version,
-                item.index == m.mod_feature_selected)) {
+                item.index == m.mod_feature_selected, badges_width(feature))) {
         m.mod_feature_selected = item.index;
     }
     draw_badges(feature, {right, at.y + 4});
@@ -176,17 +182,16 @@ void draw_camera_controls(LauncherModel& m, const BrannicLauncherCModFeature& fe
 void draw_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
     const Channel* channel = channel_of(feature);
-    text(g_th->accent_alt, feature.name);
+    const char* const group = *feature.group ? feature.group : "General";
+    mod_title(feature.name, fmt::format("{} {}", channel ? channel->word : "", group));
     if (channel) {
-        ImGui::SameLine(0, g_th->space_md);
         text(channel->ink, channel->word);
-    }
-    if (*feature.group) {
         ImGui::SameLine(0, g_th->space_md);
-        text(g_th->text_dim, feature.group);
     }
-    text(g_th->text_dim, fmt::format("From {}{}{}", package_title(feature),
-                                     *feature.package_version ? " " : "", feature.package_version));
+    text(g_th->text_dim, group);
+    text_wrapped(g_th->text_dim,
+                 fmt::format("From {}{}{}", package_title(feature),
+                             *feature.package_version ? " " : "", feature.package_version));
     draw_linkified_mod_author(feature.author, feature.links, feature.link_count);
     draw_mod_source(feature.source_name, feature.source_url);
     if (channel) {

@@ -189,8 +189,7 @@ void draw_package_options(LauncherModel& m, const BrannicLauncherCModPackage& pa
 void draw_package(LauncherModel& m, const BrannicLauncherCModPackage& package) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
     const bool features = mods_have_features(mods);
-    text(g_th->accent_alt, package.name);
-    ImGui::SameLine(0, g_th->space_md);
+    mod_title(package.name, package.version);
     text(g_th->text_dim, package.version);
     draw_linkified_mod_author(package.author, package.links, package.link_count);
     if (*package.description) {
@@ -323,8 +322,17 @@ bool mod_row_near_view(ImVec2 at) {
     return ImGui::IsRectVisible({at.x, at.y - MARGIN}, {at.x + 1, at.y + MOD_ROW_HEIGHT + MARGIN});
 }
 
-bool mod_row(ImVec2 at, float width, std::string_view title, std::string_view below,
-             bool selected) {
+void mod_title(std::string_view title, std::string_view behind) {
+    if (text_width(title) + text_width(behind) + 2 * g_th->space_md < content_width()) {
+        text(g_th->accent_alt, title);
+        ImGui::SameLine(0, g_th->space_md);
+    } else {
+        text_wrapped(g_th->accent_alt, title);
+    }
+}
+
+bool mod_row(ImVec2 at, float width, std::string_view title, std::string_view below, bool selected,
+             float aside) {
     constexpr float INSET = 8;
     ImGui::SetCursorScreenPos(at);
     // Else the row's colour would reach under what stands beside it.
@@ -335,7 +343,7 @@ bool mod_row(ImVec2 at, float width, std::string_view title, std::string_view be
     const float line = ImGui::GetTextLineHeight();
     const float top = at.y + (MOD_ROW_HEIGHT - 2 * line - 2) / 2;
     ImDrawList* drawing = ImGui::GetWindowDrawList();
-    const std::string first = elide_right(title, width - 2 * INSET);
+    const std::string first = elide_right(title, width - aside - 2 * INSET);
     const std::string second = elide_right(below, width - 2 * INSET);
     drawing->AddText({at.x + INSET, top}, packed(g_th->text), first.c_str());
     drawing->AddText({at.x + INSET, top + line + 2}, packed(g_th->text_dim), second.c_str());

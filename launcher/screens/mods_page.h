@@ -24,5 +24,10 @@ void mod_pane_takes_step();
 // Rows far from what is seen need not be drawn. Keys and gamepads reach the ones next to it.
 bool mod_row_near_view(ImVec2 at);
 
-// A row of two lines that can be selected. True when it was clicked.
-bool mod_row(ImVec2 at, float width, std::string_view title, std::string_view below, bool selected);
+// A row of two lines that can be selected. True when it was clicked. `aside` is room that something
+// else takes at the end of the first line.
+bool mod_row(ImVec2 at, float width, std::string_view title, std::string_view below, bool selected,
+             float aside = 0);
+
+// A title of any length. What follows stands behind it, or below it where `behind` has no room.
+void mod_title(std::string_view title, std::string_view behind);

@@ -16,7 +16,6 @@
 #include "settings/folders.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
-#include "support/replace_file.h"
 
 namespace fs = std::filesystem;
 
@@ -26,27 +25,18 @@ CodegenHostState& s = codegen_host_state();
 
 // ---- Side files ----
 
-void write_line_file(const fs::path& path, const std::string& value) {
-    if (value.empty()) {
-        std::error_code error;
-        fs::remove(path, error);
-    } else {
-        replace_file(path, value + "\n");
-    }
-}
-
 // In the project, here, and wherever a program may have been built.
 void write_side_files(const char* name, const std::string& value,
                       const fs::path& program = s.expected_exe) {
     if (!s.project_root.empty()) {
-        write_line_file(s.project_root / name, value);
+        write_side_file(s.project_root / name, value);
     }
-    write_line_file(name, value);
+    write_side_file(name, value);
     if (!program.empty()) {
-        write_line_file(program.parent_path() / name, value);
+        write_side_file(program.parent_path() / name, value);
     }
     if (!s.build_dir.empty()) {
-        write_line_file((s.build_dir / s.config->exe_basename).parent_path() / name, value);
+        write_side_file((s.build_dir / s.config->exe_basename).parent_path() / name, value);
     }
 }
 

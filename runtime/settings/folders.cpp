@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <fstream>
+#include <iterator>
 #include <string_view>
 
 #include "support/replace_file.h"
@@ -152,6 +153,18 @@ fs::path resolve_existing_runtime_path(const std::string& text, const char* prog
     }
     const fs::path folder = find_upward(exe_dir_from_argv(program), path);
     return folder.empty() ? fs::path() : folder / path;
+}
+
+bool write_side_file(const fs::path& file, std::string_view text) {
+    std::error_code error;
+    if (text.empty()) {
+        fs::remove(file, error);
+        return !error;
+    }
+    const std::string content = std::string(text) + "\n";
+    std::ifstream now(file, std::ios::binary);
+    return (now && std::string(std::istreambuf_iterator<char>(now), {}) == content) ||
+           replace_file(file, content);
 }
 
 fs::path sidecar_cfg_path(const char* program, const char* name) {

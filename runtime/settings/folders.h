@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <string>
+#include <string_view>
 #include <system_error>
 
 namespace TessaruneV4 {
@@ -60,6 +61,9 @@ std::filesystem::path resolve_existing_runtime_path(const std::string& text, con
 // Side files beside the executable remember one path each between runs.
 constexpr char BIOS_SIDE_FILE[] = "bios.cfg";
 constexpr char DISC_SIDE_FILE[] = "disc.cfg";
+
+// What such a file says from now on; it goes for an empty text. False when it cannot be written.
+bool write_side_file(const std::filesystem::path& file, std::string_view text);
 
 std::filesystem::path sidecar_cfg_path(const char* program, const char* name);
 std::filesystem::path read_cached_path(const char* program, const char* name);  // empty: none
