@@ -154,7 +154,7 @@ bool netplay_poll(LauncherModel& m) {
 void np_browse(LauncherModel& m, NetplayMode mode) {
     m.netplay.mode = mode;
     m.netplay.list_requested = false;
-    m.netplay.status = mode == NetplayMode::ONLINE ? CONNECTING : "";
+    m.netplay.status = m.netplay.news = mode == NetplayMode::ONLINE ? CONNECTING : "";
     launcher_model_set_view(m, LAUNCHER_VIEW_NETPLAY);
 }
 
@@ -230,7 +230,7 @@ void np_connect_and_list(LauncherModel& m) {
     lobby_tell(m, &LobbyHost::lobby_request_list);
     m.netplay.list_requested = true;
     if (!online) {
-        m.netplay.status = CONNECTING;
+        m.netplay.status = m.netplay.news = CONNECTING;
     }
 }
 
@@ -468,7 +468,7 @@ void np_start_match(LauncherModel& m) {
         n.status = "Could not start lobby (need at least two players, or server rejected start).";
         return;
     }
-    n.status = "Starting match…";
+    n.status = n.news = "Starting match…";
     if (lobby_ask(m, &LobbyHost::launch_pending, 0)) {
         n.status.clear();
         np_try_launch(m);

@@ -98,7 +98,8 @@ void draw_lobby_row(LauncherModel& m, const BrannicLauncherCLobby& lobby) {
 void draw_lobbies(LauncherModel& m) {
     eyebrow_tracked("LOBBIES");
     if (!m.netplay.status.empty()) {
-        text_wrapped(g_th->warn, m.netplay.status);
+        const bool problem = m.netplay.status != m.netplay.news;
+        text_wrapped(problem ? g_th->warn : g_th->text_dim, m.netplay.status);
         gap(4);
     }
     bool any = false;

@@ -409,7 +409,9 @@ void draw_report(LauncherModel& m) {
                 lobby_ask(m, &LobbyHost::moderation_report, 1, report.message.c_str(), 1,
                           REASONS[report.reason].code, report.note.c_str());
             report.error = failed ? "Could not send the report. Are you still connected?" : "";
-            n.status = failed ? n.status : "Report sent to the moderation queue.";
+            if (!failed) {
+                n.status = n.news = "Report sent to the moderation queue.";
+            }
             n.report_open = failed;
         }
     });

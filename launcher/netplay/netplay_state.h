@@ -24,6 +24,7 @@ struct NetplayState {
     NetplayMode mode = NetplayMode::LAN;
     bool entered = false;     // the host knows that we are here
     std::string status;       // one line: what goes on, or what is wrong
+    std::string news;         // the last status that was no problem
     double waits_since = -1;  // seconds: for a sign-in; below 0: for none
     bool moderation_read = false;
 

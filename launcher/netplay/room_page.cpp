@@ -115,7 +115,8 @@ void draw_seats(LauncherModel& m, const LobbySnapshot& room) {
     ImGui::SetCursorPos(at);
     eyebrow_tracked("PLAYERS");
     if (!m.netplay.status.empty()) {
-        text_wrapped(g_th->warn, m.netplay.status);
+        const bool problem = m.netplay.status != m.netplay.news;
+        text_wrapped(problem ? g_th->warn : g_th->text_dim, m.netplay.status);
         gap(6);
     }
     if (room.linked_consoles) {

@@ -136,7 +136,7 @@ void disc_changed(void* user, int disc, const char* image) {
                      why.c_str());
     }
     const std::string done = fmt::format("Disc {} inserted", disc);
-    host_osd_push(kept ? done.c_str() : for_this_run_only(done).c_str(), kept ? 2500 : 5000);
+    kept ? host_osd_push(done.c_str(), 2500) : tell_unsaved(done);
 }
 
 // The console of the disc's region: its video standard decides the length of every frame.

@@ -49,7 +49,7 @@ struct Guard {
 // ---- What hotkeys do ----
 
 void confirm(const char* choice, bool kept) {
-    host_osd_push(kept ? choice : for_this_run_only(choice).c_str(), kept ? 1500 : 5000);
+    kept ? host_osd_push(choice, 1500) : tell_unsaved(choice);
 }
 
 void toggle_fullscreen(uint32_t) {

@@ -296,7 +296,9 @@ void serve_settings() {
     }
     if (!mods.empty()) {
         tell_mod_problems();
-        psx_mod_save_selection();
+        if (!psx_mod_save_selection()) {
+            tell_unsaved("This holds");
+        }
     }
     if (bindings_changed.exchange(false)) {
         load_input_config(paths.program.c_str());

@@ -95,7 +95,6 @@ bool change_settings_file(const std::function<void(SettingsLayer& user)>& change
         return true;
     }
     std::fprintf(stderr, "tessarune: a setting holds for this run only: %s\n", why.c_str());
-    ++unsaved_choices;
     return false;
 }
 
@@ -131,6 +130,11 @@ std::string for_this_run_only(std::string_view choice) {
     return fmt::format("{} for this run only: the settings cannot be saved", choice);
 }
 
+void tell_unsaved(std::string_view choice) {
+    ++unsaved_choices;
+    host_osd_push(for_this_run_only(choice).c_str(), 5000);
+}
+
 uint32_t psx_video_unsaved_choices() {
     return unsaved_choices;
 }
@@ -150,7 +154,7 @@ void keep_session_choices() {
         }
     });
     if (!kept) {
-        host_osd_push(for_this_run_only("Volume and size").c_str(), 5000);
+        tell_unsaved("Volume and size");
     }
     // Also where that failed: it was said, and need not be said every second.
     kept_volume = volume;
@@ -247,7 +251,7 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
     });
     last_wanted = *wanted;
     if (!kept) {
-        host_osd_push(for_this_run_only("This holds").c_str(), 5000);
+        tell_unsaved("This holds");
     }
     const bool held_back = match && (resolution_changes || generation_changes);
     return psx_host_video_restart_bits_backend(&*in_force, wanted, 0) |

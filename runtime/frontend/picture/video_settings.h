@@ -19,6 +19,7 @@ struct PsxVideoConfigTelemetry {
 
 // What the player reads in place of "Saved" or "Fullscreen" when settings.toml cannot be written.
 std::string for_this_run_only(std::string_view choice);
+void tell_unsaved(std::string_view choice);  // shows that
 
 // Writes what was chosen by key into settings.toml, so that it holds at the next start. False when
 // that failed.
@@ -49,7 +50,7 @@ uint32_t psx_host_video_restart_bits_backend(const PsxHostVideoSettings* current
 // Applies what can change now and saves the rest. Returns RESTART_... for what still waits.
 uint32_t psx_video_apply_live(const PsxHostVideoSettings* settings);
 
-// How many changes of settings.toml have failed. Any thread.
+// How many choices the player heard to be lost with the run. Any thread.
 uint32_t psx_video_unsaved_choices(void);
 
 // Whether the internal resolution can change while the game runs.
