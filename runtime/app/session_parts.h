@@ -9,6 +9,9 @@
 // An internal resolution for the log.
 std::string resolution_label(int code);
 
+// Names on the terminal what was set for the picture and does nothing in this session, and why.
+void report_idle_wishes();
+
 void close_host_audio();  // does nothing the second time
 
 // What PSX_LOAD_SLOT holds for a program that goes on where another one ended.

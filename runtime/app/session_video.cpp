@@ -11,6 +11,7 @@
 #include "frontend/picture/internal_resolution.h"
 #include "frontend/picture/video_settings.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "mods/host_requests.h"
@@ -141,7 +142,7 @@ void report_effects(const PgxpSession& precision) {
     const auto& video = g_settings.video;
     const bool wanted =
         video.antialiasing_mode != 0 || video.bloom > 0 || !video.post_shader.empty();
-    if (wanted && g_host_output.renderer != RENDERER_OPENGL) {
+    if (wanted && !gr_renderer().has_effects) {
         std::puts(
             "tessarune: antialiasing_mode, bloom and post_shader have no effect: they need the "
             "OpenGL renderer");
@@ -199,6 +200,29 @@ std::string resolution_label(int code) {
     return label ? label : std::to_string(code) + " lines";
 }
 
+void report_idle_wishes() {
+    const auto& video = g_settings.video;
+    const bool between = presenter().between != nullptr;
+    const struct {
+        const char* setting;
+        bool wanted, possible;
+        const char* lacks;
+    } wishes[] = {
+        {"dynamic_resolution", video.dynamic_resolution, gr_renderer().change_scale != nullptr,
+         nullptr},
+        {"frame_interpolation", video.frame_interpolation, between, nullptr},
+        {"frame_generation", video.frame_generation, between, nullptr},
+        {"frame_generation", video.frame_generation, video.render_thread, "render_thread = true"},
+        {"render_thread", video.render_thread, presenter().frame_ended != nullptr, nullptr},
+    };
+    for (const auto& wish : wishes) {
+        if (wish.wanted && !wish.possible) {
+            std::fprintf(stderr, "tessarune: [video] %s does nothing without %s\n", wish.setting,
+                         wish.lacks ? wish.lacks : "the OpenGL renderer");
+        }
+    }
+}
+
 std::optional<int> set_up_video(LaunchState& launch) {
     const bool netplay = launch.netplay.enabled;
     g_host_output.renderer = g_settings.video.renderer;
@@ -226,9 +250,9 @@ std::optional<int> set_up_video(LaunchState& launch) {
     report_precision(precision);
     report_effects(precision);
     psx_smooth_60fps_set(environment_switch("PSX_SMOOTH_60FPS").value_or(false));
+    gpu_set_screen_kind(g_settings.video.crt_filter);
     gr_renderer().follow_settings();
     report_aspect();
-    gpu_set_screen_kind(g_settings.video.crt_filter);
     report_resolution();
     return std::nullopt;
 }

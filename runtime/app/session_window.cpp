@@ -279,6 +279,7 @@ std::optional<int> open_host_output(LaunchState& launch) {
         const double period_ms = pacing_period_ms();
         between->follow_rates(host_refresh_hz(), period_ms > 0 ? 1000 / period_ms : NTSC_RATE);
     }
+    report_idle_wishes();
     latency_ring_set_backend(gr_renderer().name);
     latency_ring_set_present_mode(present_effective_swap_interval());
     log_present_cadence();

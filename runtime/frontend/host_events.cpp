@@ -68,10 +68,6 @@ void toggle_fullscreen(uint32_t) {
 }
 
 void toggle_scanlines(uint32_t) {
-    if (!presenter().draws_scanlines) {
-        host_osd_push("Scanlines need the OpenGL renderer", 1500);
-        return;
-    }
     float strength = 0;
     const bool on = !psx_video_get_scanlines(&strength);
     psx_video_set_scanlines(on, strength);

@@ -12,7 +12,6 @@ const Presenter NO_PRESENTER = {
     .restage_vram = [] {},
     .set_swap_interval = [](int) {},
     .takes_screenshots = false,
-    .draws_scanlines = false,
     .between = nullptr,
     .frame_ended = nullptr,
     .close = [] {},

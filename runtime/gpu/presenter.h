@@ -56,7 +56,6 @@ struct Presenter {
 
     void (*set_swap_interval)(int interval);  // 0 at once, 1 with the display, -1 adaptive
     bool takes_screenshots;                   // asked for by present_shot_request()
-    bool draws_scanlines;                     // where the player wants them
     const FramesBetween* between;             // null: none are made
     void (*frame_ended)();  // null, or called at the end of every step of the frontend
 

@@ -18,6 +18,7 @@ struct Renderer {
     const char* name;   // in settings, on the command line and in messages
     const char* label;  // in menus
     int largest_scale;  // how many times finer than the console it draws at most
+    bool has_effects;   // antialiasing_mode, bloom and post_shader of the settings
     const GpuBackendOps* operations;
     const Presenter* presenter;
 

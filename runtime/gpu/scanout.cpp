@@ -2,6 +2,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <iterator>
+#include <memory>
+#include <new>
+#include <utility>
 
 #include "gpu/colour_model.h"
 #include "gpu/gpu_registers.h"
@@ -33,29 +37,58 @@ int filmed_pixels(int x, int count) {
     return columns < 2 ? 0 : std::min(columns * 2 / 3, count);
 }
 
-// The television that the player chose. Its table is made when the first pixel is asked for.
-struct Screen {
-    int kind = SCREEN_RAW;
-    bool ready = false;
-    ColorLut* table = nullptr;  // null: channels are only shifted up
+struct ScreenColors {
+    uint32_t of[1 << 15];
+};
 
-    const ColorLut* colors() {
-        if (!ready) {
-            ready = true;
-            color_lut_destroy(table);
-            ColorLutParams params = {kind, -1, 0};
-            screen_kind_from_name(std::getenv("PSX_SCREEN"), &params.kind);
-            table = params.kind == SCREEN_RAW ? nullptr : color_lut_create(&params);
-        }
-        return table;
+std::unique_ptr<ScreenColors> make_colors(int kind) {
+    const ColorLutParams params = {kind, -1, 0};
+    ColorLut* const table = color_lut_create(&params);
+    std::unique_ptr<ScreenColors> colors(table ? new (std::nothrow) ScreenColors : nullptr);
+    for (size_t i = 0; colors && i < std::size(colors->of); ++i) {
+        uint8_t r, g, b;
+        color_lut_map555(table, uint16_t(i), &r, &g, &b);
+        colors->of[i] = host_pixel(r, g, b);
     }
-} screen;
+    color_lut_destroy(table);
+    return colors;
+}
+
+const uint32_t* screen_colors = nullptr;  // of the television that the player chose; null: plain
+
+constexpr uint32_t plain_color(uint32_t pixel) {
+    return BLACK | (pixel & 0x1F) << 19 | (pixel & 0x3E0) << 6 | (pixel & 0x7C00) >> 7;
+}
 
 }  // namespace
 
+// --- Colours ------------------------------------------------------------------------------------
+
 void gpu_set_screen_kind(int kind) {
-    screen.kind = kind >= SCREEN_RAW && kind <= SCREEN_TRINITRON ? kind : SCREEN_RAW;
-    screen.ready = false;
+    static std::unique_ptr<ScreenColors> tables[SCREEN_TRINITRON + 1];
+    screen_kind_from_name(std::getenv("PSX_SCREEN"), &kind);
+    screen_colors = nullptr;
+    if (kind > SCREEN_RAW && kind <= SCREEN_TRINITRON) {
+        tables[kind] = tables[kind] ? std::move(tables[kind]) : make_colors(kind);
+        screen_colors = tables[kind] ? tables[kind]->of : nullptr;
+    }
+}
+
+const uint32_t* gpu_screen_colors() {
+    return screen_colors;
+}
+
+void gpu_show_on_screen(uint32_t* pixels, size_t count) {
+    if (!screen_colors) {
+        for (size_t i = 0; i < count; ++i) {
+            pixels[i] &= BLACK | 0xF8F8F8;
+        }
+        return;
+    }
+    for (size_t i = 0; i < count; ++i) {
+        const uint32_t p = pixels[i];
+        pixels[i] = screen_colors[(p >> 19 & 0x1F) | (p >> 6 & 0x3E0) | (p << 7 & 0x7C00)];
+    }
 }
 
 // --- Single pixels ------------------------------------------------------------------------------
@@ -73,13 +106,10 @@ void gpu_display_pixel_rgb_in(const uint16_t* vram, const GpuDisplayInfo* info, 
     }
     const uint16_t pixel =
         load_le<uint16_t>(bytes + ((int(info->display_x) + x) & (VRAM_WIDTH - 1)) * 2);
-    if (const ColorLut* colors = screen.colors()) {
-        color_lut_map555(colors, pixel, r, g, b);
-        return;
-    }
-    *r = uint8_t((pixel & 31) << 3);
-    *g = uint8_t((pixel >> 5 & 31) << 3);
-    *b = uint8_t((pixel >> 10 & 31) << 3);
+    const uint32_t color = screen_colors ? screen_colors[pixel & 0x7FFF] : plain_color(pixel);
+    *r = uint8_t(color >> 16);
+    *g = uint8_t(color >> 8);
+    *b = uint8_t(color);
 }
 
 void gpu_display_pixel_rgb(const GpuDisplayInfo* info, int x, int y, uint8_t* r, uint8_t* g,
@@ -95,7 +125,7 @@ uint32_t gpu_display_pixel_argb(const GpuDisplayInfo* info, int x, int y) {
 
 void gpu_display_row_argb(const GpuDisplayInfo* info, int y, uint32_t* out, int width) {
     const int first = int(info->display_x & (VRAM_WIDTH - 1));
-    if (screen.colors() || first + width > VRAM_WIDTH) {
+    if (screen_colors || first + width > VRAM_WIDTH) {
         for (int x = 0; x < width; ++x) {
             out[x] = gpu_display_pixel_argb(info, x, y);
         }
@@ -104,8 +134,7 @@ void gpu_display_row_argb(const GpuDisplayInfo* info, int y, uint32_t* out, int 
     const uint16_t* row =
         gpu_get_vram() + ((int(info->display_y) + y) & (VRAM_HEIGHT - 1)) * VRAM_WIDTH + first;
     for (int x = 0; x < width; ++x) {
-        const uint32_t pixel = row[x];
-        out[x] = BLACK | (pixel & 0x1F) << 19 | (pixel & 0x3E0) << 6 | (pixel & 0x7C00) >> 7;
+        out[x] = plain_color(row[x]);
     }
 }
 

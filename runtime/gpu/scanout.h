@@ -4,6 +4,7 @@
 // Host pixels are 0xFFRRGGBB.
 #pragma once
 
+#include <stddef.h>
 #include <stdint.h>
 
 #include "gpu/gpu_ports.h"
@@ -13,6 +14,14 @@ PSX_C_BEGIN
 
 // 0 raw, 1 crt, 2 composite, 3 trinitron; anything else counts as 0. PSX_SCREEN goes before it.
 void gpu_set_screen_kind(int kind);
+
+// How the chosen television shows each 15-bit colour, for presenters that look them up on the card.
+// Null: channels are only shifted up, so that white is 0xF8F8F8. Tables stay for good, and another
+// kind has another one.
+const uint32_t* gpu_screen_colors(void);
+
+// The same for pixels that a renderer has read out.
+void gpu_show_on_screen(uint32_t* pixels, size_t count);
 
 // x and y count from the picture's top-left corner.
 void gpu_display_pixel_rgb_in(const uint16_t* vram, const GpuDisplayInfo* info, int x, int y,

@@ -170,14 +170,20 @@ struct Placement {
         return {nullptr,
                 width,
                 height,
-                0,
+                panel_left(),
                 picture_height - psx_rewind_slide() * shown_height,
-                picture_width,
+                panel_width(),
                 shown_height};
     }
     OsdOverlay menu(int width, int height) const {
-        return {nullptr, width, height, 0, 0, picture_width, picture_height, 1};
+        return {nullptr, width, height, panel_left(), 0, panel_width(), picture_height, 1};
     }
+
+    // Panels are drawn for the console's picture and keep their shape in the middle of a wide one.
+    float panel_width() const {
+        return std::min(picture_width, std::round(picture_height * 4 / 3));
+    }
+    float panel_left() const { return std::floor((picture_width - panel_width()) / 2); }
 };
 
 // From the bottom up. Messages lie on top: menus tell what went wrong with them.

@@ -3,8 +3,10 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <numbers>
 #include <utility>
 #include <vector>
 
@@ -38,6 +40,7 @@ struct Present {
 
     bool shown = false;  // the two rectangles are those of a picture in the texture
     SDL_FRect source = {}, target = {};
+    int lines = 0;  // of the console's picture
 } present;
 
 // The logical picture's size: by the display's aspect, and finer with the output scale.
@@ -81,12 +84,77 @@ SDL_FRect place_in_frame(const StagedPicture& picture) {
             float(width), float(height)};
 }
 
+// Dark lines between those of the console, as dark as the cards draw them.
+class Scanlines {
+  public:
+    // Over this part of the logical picture.
+    void draw(SDL_Renderer* renderer, const SDL_FRect& target, int lines) {
+        const auto& video = g_settings.video;
+        SDL_FRect picture = {};
+        if (!video.scanlines || lines <= 0 ||
+            !SDL_GetRenderLogicalPresentationRect(renderer, &picture)) {
+            return;
+        }
+        const Kind kind = {renderer, int(picture.h * target.h / float(logical_height())), lines,
+                           float(video.scanline_strength)};
+        if (kind.height > lines && (kind == kind_ || make(kind))) {
+            SDL_RenderTexture(renderer, texture_, nullptr, &target);
+        }
+    }
+    void forget() {
+        if (texture_) {
+            SDL_DestroyTexture(texture_);
+        }
+        texture_ = nullptr;
+        kind_ = {};
+    }
+
+  private:
+    struct Kind {
+        SDL_Renderer* renderer = nullptr;
+        int height = 0, lines = 0;  // in the window's pixels, and the console's
+        float strength = 0;
+
+        bool operator==(const Kind&) const = default;
+    };
+
+    bool make(const Kind& kind) {
+        forget();
+        texture_ = SDL_CreateTexture(kind.renderer, SDL_PIXELFORMAT_ARGB8888,
+                                     SDL_TEXTUREACCESS_STREAMING, 1, kind.height);
+        if (!texture_) {
+            return false;
+        }
+        const float pixels_per_line = float(kind.height) / float(kind.lines);
+        const float darkest = kind.strength * std::min(pixels_per_line - 1, 1.0f);
+        std::vector<uint32_t> rows(size_t(kind.height));
+        for (size_t y = 0; y < rows.size(); ++y) {
+            const float line = (float(y) + 0.5f) / pixels_per_line;
+            const float light = std::sin(std::numbers::pi_v<float> * (line - std::floor(line)));
+            rows[y] = uint32_t(std::lround(255 * darkest * (1 - light))) << 24;
+        }
+        SDL_UpdateTexture(texture_, nullptr, rows.data(), 4);
+        SDL_SetTextureBlendMode(texture_, SDL_BLENDMODE_BLEND);
+        SDL_SetTextureScaleMode(texture_, SDL_SCALEMODE_NEAREST);
+        kind_ = kind;
+        return true;
+    }
+
+    SDL_Texture* texture_ = nullptr;
+    Kind kind_;
+} scanlines;
+
 void set_scale_mode(bool smooth) {
     const int mode = smooth ? SDL_SCALEMODE_LINEAR : SDL_SCALEMODE_NEAREST;
     if (mode != present.scale_mode) {
         SDL_SetTextureScaleMode(g_host_output.sdl_texture, SDL_ScaleMode(mode));
         present.scale_mode = mode;
     }
+}
+
+void draw_picture(SDL_Renderer* renderer) {
+    SDL_RenderTexture(renderer, g_host_output.sdl_texture, &present.source, &present.target);
+    scanlines.draw(renderer, present.target, present.lines);
 }
 
 void clear(SDL_Renderer* renderer) {
@@ -251,9 +319,10 @@ void show_staged(const StagedPicture& picture) {
 
     present.source = {0, 0, float(width), float(height)};
     present.target = place_in_frame(picture);
+    present.lines = picture.lines;
     present.shown = true;
     clear(output.sdl_renderer);
-    SDL_RenderTexture(output.sdl_renderer, output.sdl_texture, &present.source, &present.target);
+    draw_picture(output.sdl_renderer);
     host_osd_draw_sdl(output.sdl_renderer);
 
     latency_ring_mark(LATENCY_SWAP_BEGIN);
@@ -281,7 +350,7 @@ void show_again() {
     }
     clear(renderer);
     if (present.shown) {
-        SDL_RenderTexture(renderer, g_host_output.sdl_texture, &present.source, &present.target);
+        draw_picture(renderer);
     }
     host_osd_draw_sdl(renderer);
     software_present_with_telemetry(renderer);
@@ -302,6 +371,7 @@ bool open(SDL_Window*) {
 
 void close() {
     HostOutput& output = g_host_output;
+    scanlines.forget();
     if (output.sdl_texture) {
         SDL_DestroyTexture(output.sdl_texture);
     }
@@ -324,7 +394,6 @@ const Presenter SOFTWARE_PRESENTER = {
     .restage_vram = [] {},
     .set_swap_interval = set_swap_interval,
     .takes_screenshots = true,
-    .draws_scanlines = false,
     .between = nullptr,
     .frame_ended = nullptr,
     .close = close,
@@ -334,6 +403,7 @@ constinit const Renderer SOFTWARE_RENDERER = {
     .name = "software",
     .label = "Software",
     .largest_scale = SW_LARGEST_SCALE,
+    .has_effects = false,
     .operations = &SW_BACKEND,
     .presenter = &SOFTWARE_PRESENTER,
     .window_flags = 0,

@@ -7,6 +7,7 @@
 #include "frontend/frame_pacing.h"
 #include "frontend/window.h"
 #include "gpu/renderer_table.h"
+#include "gpu/scanout.h"
 #include "gpu/soft_renderer.h"
 #include "mods/mod_changes.h"
 #include "render/gl/framegen/frame_generation.h"
@@ -88,6 +89,7 @@ void follow_settings() {
     gl_renderer_set_fmv_filter(video.fmv_filter);
     gl_renderer_set_fmv_chroma_smoothing(video.fmv_chroma_smoothing);
     gl_renderer_set_scanlines(video.scanlines, float(video.scanline_strength));
+    gl_renderer_set_screen_colors(gpu_screen_colors());
     gl_renderer_set_post_aa(video.antialiasing_mode);
     gl_renderer_set_bloom(float(video.bloom));
     follow_post_shader(video.post_shader);
@@ -179,6 +181,7 @@ constinit const Renderer OPENGL_RENDERER = {
     .name = "opengl",
     .label = "OpenGL",
     .largest_scale = GL_LARGEST_SCALE,
+    .has_effects = true,
     .operations = &OPERATIONS,
     .presenter = &GL_PRESENTER,
     .window_flags = SDL_WINDOW_OPENGL | SDL_WINDOW_HIGH_PIXEL_DENSITY,

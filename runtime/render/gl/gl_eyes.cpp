@@ -201,7 +201,8 @@ bool gl_eyes_are_players() {
 static void draw_eye(const GlEyePair* pair, int eye, const PixelRect& target) {
     gl_draw_quad({.picture = pair->eyes[eye].color,
                   .target = target,
-                  .scanlines = float(pair->area.height())});
+                  .scanlines = float(pair->area.height()),
+                  .of_console = true});
 }
 
 PixelRect gl_eyes_draw(const GlEyePair* pair, int width, int height) {

@@ -251,7 +251,8 @@ PixelRect compose(const GlSurface& frame, const Source& source, const VramPictur
                   .width = float(texels.width()),
                   .height = float(texels.height()),
                   .smooth = picture.smooth,
-                  .scanlines = float(picture.height)});
+                  .scanlines = float(picture.height),
+                  .of_console = true});
     gl_post_effects_run(frame, target, source.scenes, generated);
     return target;
 }
@@ -552,7 +553,6 @@ const Presenter GL_PRESENTER = {
     .restage_vram = hw_restage_vram,
     .set_swap_interval = [](int interval) { gl_renderer_set_swap_interval(interval); },
     .takes_screenshots = true,
-    .draws_scanlines = true,
     .between = &BETWEEN,
     .frame_ended = gl_frame_ended,
     .close = gl_renderer_shutdown,

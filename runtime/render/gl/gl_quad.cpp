@@ -22,6 +22,18 @@ GLuint present_program(GlSampling sampling, bool smooth_chroma) {
     return program;
 }
 
+// As wide as red and green, as high as blue.
+void use_screen_colors(const uint32_t* colors) {
+    if (colors != gl_state.screen_colors) {
+        gl.DeleteTextures(1, &gl_state.screen);
+        gl_state.screen = gl_make_texture(GL_RGBA8, 1024, 32, GL_BGRA, GL_UNSIGNED_BYTE, colors);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+        gl_state.screen_colors = colors;
+    }
+    gl_use_texture(1, gl_state.screen);
+}
+
 }  // namespace
 
 void gl_draw_quad(const GlQuad& quad) {
@@ -39,6 +51,10 @@ void gl_draw_quad(const GlQuad& quad) {
                                 : quad.smooth ? film_sampling(quad.film_filter)
                                               : SAMPLE_PLAIN;
 
+    const uint32_t* colors = quad.of_console ? gl_picture_options.screen_colors : nullptr;
+    if (colors) {
+        use_screen_colors(colors);
+    }
     gl.Viewport(target.x0, target.y0, int(width), int(height));
     gl_use_texture(0, quad.picture.texture);
     const GLint filter = quad.smooth || shrinks ? GL_LINEAR : GL_NEAREST;
@@ -54,6 +70,8 @@ void gl_draw_quad(const GlQuad& quad) {
     gl.Uniform2f(uniform("u_tex_size"), all_columns, all_rows);
     gl.Uniform2f(uniform("u_sharp_scale"), scale_x, scale_y);
     gl.Uniform1i(uniform("u_overlay"), quad.overlay);
+    gl.Uniform1i(uniform("u_screen"), 1);
+    gl.Uniform1i(uniform("u_on_screen"), colors != nullptr);
     gl.Uniform1f(uniform("u_gamma"), quad.overlay ? 1 : gl_picture_options.gamma);
     gl.Uniform1f(uniform("u_scanline_strength"), gl_picture_options.scanlines && quad.scanlines > 0
                                                      ? gl_picture_options.scanline_strength

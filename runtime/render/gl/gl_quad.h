@@ -12,8 +12,9 @@ struct GlQuad {
     bool smooth = false;
     GlFilmFilter film_filter = FILM_NEAREST;  // only with `smooth`
     bool smooth_chroma = false;
-    float scanlines = 0;   // rows of the console's picture; 0: none are drawn
-    bool overlay = false;  // transparent where the texture is
+    float scanlines = 0;      // rows of the console's picture; 0: none are drawn
+    bool overlay = false;     // transparent where the texture is
+    bool of_console = false;  // in the console's colours, for the television that the player chose
 };
 
 void gl_draw_quad(const GlQuad& quad);

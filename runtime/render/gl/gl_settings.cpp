@@ -83,6 +83,12 @@ void gl_renderer_set_scanlines(int on, float strength) {
     change_options(options);
 }
 
+void gl_renderer_set_screen_colors(const uint32_t* colors) {
+    GlPictureOptions options = gl_picture_options;
+    options.screen_colors = colors;
+    change_options(options);
+}
+
 void gl_renderer_set_post_gamma(float gamma) {
     GlPictureOptions options = gl_picture_options;
     gamma = std::isfinite(gamma) ? std::clamp(gamma, 0.5f, 3.0f) : 1;

@@ -33,6 +33,7 @@ void gl_renderer_set_pgxp_seam(int mode);  // 0 off, 1 fine, 2 wide
 
 void gl_renderer_set_display_aspect(int width, int height);  // 4:3 when one is not positive
 void gl_renderer_set_scanlines(int on, float strength);      // 0 to 1
+void gl_renderer_set_screen_colors(const uint32_t* colors);  // gpu_screen_colors(); null: plain
 void gl_renderer_set_post_gamma(float gamma);                // 0.5 to 3; 1 leaves it as it is
 float gl_renderer_get_post_gamma(void);
 void gl_renderer_set_fmv_filter(int filter);  // 0 nearest, 1 bilinear, 2 sharp, 3 bicubic
@@ -50,6 +51,7 @@ enum GlFilmFilter { FILM_NEAREST, FILM_BILINEAR, FILM_SHARP, FILM_BICUBIC };
 
 struct GlPictureOptions {
     int aspect_width = 4, aspect_height = 3;
+    const uint32_t* screen_colors = nullptr;
     bool scanlines = false;
     float scanline_strength = 0.5f;
     float gamma = 1;

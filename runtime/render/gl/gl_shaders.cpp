@@ -420,6 +420,8 @@ uniform vec4 u_uv_rect;
 uniform vec2 u_tex_size;     // texels
 uniform vec2 u_sharp_scale;  // window pixels for a texel
 uniform bool u_overlay;      // keeps the texture's transparency
+uniform bool u_on_screen;    // shows the console's colours as the player's television does
+uniform sampler2D u_screen;  // ... which are in here by red + 32 * green, and by blue
 uniform float u_gamma;
 uniform float u_scanline_strength;  // 0: none
 uniform float u_scanline_lines;
@@ -494,11 +496,23 @@ vec3 smooth_chroma(vec3 color) {
     return clamp(mean - dot(mean, LUMA) + dot(color, LUMA), 0.0, 1.0);
 }
 
+// The colours of finer pictures lie between those of the table.
+vec3 on_screen(vec3 color) {
+    vec3 place = min(color * (255.0 / 8.0), 31.0);
+    float green = floor(place.g);
+    vec2 at = vec2(green * 32.0 + place.r + 0.5, place.b + 0.5) / vec2(1024.0, 32.0);
+    vec2 next = vec2(green < 31.0 ? at.x + 32.0 / 1024.0 : at.x, at.y);
+    return mix(texture(u_screen, at).rgb, texture(u_screen, next).rgb, place.g - green);
+}
+
 void main() {
     vec3 color = sample_picture();
 #if CHROMA
     color = smooth_chroma(color);
 #endif
+    if (u_on_screen) {
+        color = on_screen(color);
+    }
     float gate = clamp(u_scanline_scale - 1.0, 0.0, 1.0);  // finer than the window: no lines
     if (u_scanline_strength > 0.0 && gate > 0.0) {
         float line =

@@ -38,6 +38,8 @@ struct GlState {
     GlSurface vram;
     GlSurface scratch;  // grows with the copies that need it
     GlPrograms programs = {};
+    GLuint screen = 0;  // gpu_screen_colors(), as `screen_colors` was when it was made
+    const uint32_t* screen_colors = nullptr;
     GLuint no_vertices = 0;  // a vertex array for programs that make their own
     GLuint batch_vertices = 0, batch_buffer = 0;
     GLuint upload_buffer = 0;

@@ -58,6 +58,7 @@ constinit const Renderer VULKAN_RENDERER = {
     .name = "vulkan",
     .label = "Vulkan",
     .largest_scale = LARGEST_SCALE,
+    .has_effects = false,
     .operations = &OPERATIONS,
     .presenter = &VK_PRESENTER,
     .window_flags = SDL_WINDOW_VULKAN,

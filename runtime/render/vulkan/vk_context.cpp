@@ -186,10 +186,11 @@ bool make_layout() {
         vk.CreateDescriptorPool(vk_state.device, &pool, nullptr, &vk_state.sets) != VK_SUCCESS) {
         return fail("sampler failed");
     }
+    const VkDescriptorSetLayout both[] = {vk_state.set_layout, vk_state.set_layout};
     const VkPipelineLayoutCreateInfo layout = {
         .sType = VK_STRUCTURE_TYPE_PIPELINE_LAYOUT_CREATE_INFO,
-        .setLayoutCount = 1,
-        .pSetLayouts = &vk_state.set_layout,
+        .setLayoutCount = 2,
+        .pSetLayouts = both,
         .pushConstantRangeCount = 1,
         .pPushConstantRanges = &constants};
     return vk.CreatePipelineLayout(vk_state.device, &layout, nullptr, &vk_state.layout) ==

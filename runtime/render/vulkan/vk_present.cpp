@@ -13,6 +13,7 @@
 #include "frontend/picture/software_present.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
+#include "gpu/scanout.h"
 #include "gpu/vram_tiles.h"
 #include "render/hw_operations.h"
 #include "render/hw_present.h"
@@ -36,7 +37,9 @@ struct Source {
     PixelRect part = {};
     int lines = 0;  // of a film that leaves bars above and below; 0: the picture fills its frame
     bool smooth = false, framed_43 = false;
-    int middle = 0;  // of a wide picture: the columns that the console would show
+    bool of_console = false;  // in its colours, for the television that the player chose
+    int scanlines = 0;        // rows of the console's picture
+    int middle = 0;           // of a wide picture: the columns that the console would show
 };
 
 struct Presents {
@@ -44,6 +47,8 @@ struct Presents {
     VulkanImage staged;                       // the last picture that the CPU made
     VulkanImage overlays[OSD_MOST_OVERLAYS];  // each keeps its image, as their sizes differ
     int aspect_width = 4, aspect_height = 3;
+    VulkanImage screen;  // gpu_screen_colors(), as `screen_colors` was when it was made
+    const uint32_t* screen_colors = nullptr;
 
     // What is shown again while the game stands still. VRAM may wrap, then it is gathered anew.
     Source last;
@@ -79,7 +84,10 @@ struct QuadConstants {
     float left, top, right, bottom;
     float width, height;
     float scale_x, scale_y;
+    float scanlines, scanline_strength;
+    int32_t on_screen;
 };
+static_assert(sizeof(QuadConstants) <= VK_CONSTANT_BYTES);
 
 void draw_quad(VkCommandBuffer commands, const Source& source, const PixelRect& target,
                bool overlay) {
@@ -90,14 +98,20 @@ void draw_quad(VkCommandBuffer commands, const Source& source, const PixelRect& 
     const float scale_x = float(target.x1 + 1 - target.x0) / part_width;
     const float scale_y = float(target.y1 + 1 - target.y0) / part_height;
     const bool shrinks = hw_shrinks(scale_x, scale_y);
-    const QuadConstants constants = {.left = float(part.x0) / w,
-                                     .top = float(part.y0) / h,
-                                     .right = float(part.x1 + 1) / w,
-                                     .bottom = float(part.y1 + 1) / h,
-                                     .width = w,
-                                     .height = h,
-                                     .scale_x = scale_x,
-                                     .scale_y = scale_y};
+    const QuadConstants constants = {
+        .left = float(part.x0) / w,
+        .top = float(part.y0) / h,
+        .right = float(part.x1 + 1) / w,
+        .bottom = float(part.y1 + 1) / h,
+        .width = w,
+        .height = h,
+        .scale_x = scale_x,
+        .scale_y = scale_y,
+        .scanlines = float(source.scanlines),
+        .scanline_strength = g_settings.video.scanlines && source.scanlines
+                                 ? float(g_settings.video.scanline_strength)
+                                 : 0,
+        .on_screen = source.of_console && presents.screen_colors};
     const int kind = (shrinks ? KIND_MEAN : 0) | (overlay ? KIND_OVERLAY : 0);
     vk_draw_area(commands, presents.pipelines[kind],
                  source.smooth || shrinks ? source.image->smooth : source.image->exact, &constants,
@@ -129,6 +143,17 @@ bool upload(VulkanImage& image, const uint32_t* pixels, int width, int height) {
                             VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
     vk_use(image, USE_SAMPLED);
     return true;
+}
+
+// Before the window's pass begins. Where there is no table, programs still want an image.
+void follow_screen_colors() {
+    constexpr uint32_t NOTHING = 0;
+    const uint32_t* colors = gpu_screen_colors();
+    if (colors != presents.screen_colors || !presents.screen.image) {
+        const bool done =
+            upload(presents.screen, colors ? colors : &NOTHING, colors ? 1024 : 1, colors ? 32 : 1);
+        presents.screen_colors = done ? colors : nullptr;
+    }
 }
 
 // ---- Steps of every present -----------------------------------------------------------------
@@ -202,11 +227,14 @@ void show(const Source& source, bool of_vram) {
     }
     const PixelRect frame = fit(window.target, false);
     const Overlays overlays(frame);
+    follow_screen_colors();
     if (source.image) {
         vk_use(*source.image, USE_SAMPLED);
     }
     const PixelRect target = source.image ? place(window.target, source) : PixelRect{};
     VkCommandBuffer commands = vk_commands_in(window.target);
+    const VulkanImage& second = presents.screen.image ? presents.screen : vk_picture().colors;
+    vk_use_second_image(commands, second.smooth);
     if (source.image) {
         draw_quad(commands, source, target, false);
     }
@@ -232,6 +260,8 @@ Source source_of(const VramPicture& p) {
         return {.image = wide.surface ? &vk_state.drawn[wide.surface].colors : nullptr,
                 .part = vk_in_picture({0, p.y, wide.width - 1, p.y + p.height - 1}),
                 .smooth = p.smooth,
+                .of_console = true,
+                .scanlines = p.height,
                 .middle = (wide.width - 2 * wide.margin) * vk_state.scale};
     }
     const bool wraps = !WHOLE_VRAM.contains({p.x, p.y, p.x + p.width - 1, p.y + p.height - 1}) &&
@@ -240,7 +270,9 @@ Source source_of(const VramPicture& p) {
     return {.image = wraps ? &vk_state.scratch : &vk_picture().colors,
             .part = vk_in_picture({x, y, x + p.width - 1, y + p.height - 1}),
             .smooth = p.smooth,
-            .framed_43 = p.framed_43};
+            .framed_43 = p.framed_43,
+            .of_console = true,
+            .scanlines = p.height};
 }
 
 // ---- The presenter --------------------------------------------------------------------------
@@ -296,7 +328,8 @@ void show_staged(const StagedPicture& picture) {
                      .part = {0, 0, picture.width - 1, picture.height - 1},
                      .lines = picture.height,
                      .smooth = g_settings.video.antialiasing && !picture.depth24,
-                     .framed_43 = picture.framed_43};
+                     .framed_43 = picture.framed_43,
+                     .scanlines = picture.lines};
     presents.last_of_vram = false;
     show(presents.last, false);
 }
@@ -320,7 +353,6 @@ const Presenter VK_PRESENTER = {
     .restage_vram = hw_restage_vram,
     .set_swap_interval = vk_renderer_set_present_mode,
     .takes_screenshots = false,
-    .draws_scanlines = false,
     .between = nullptr,
     .frame_ended = nullptr,
     .close = vk_renderer_shutdown,
@@ -363,6 +395,7 @@ void vk_end_presents() {
         vk.DestroyPipeline(vk_state.device, pipeline, nullptr);
     }
     vk_delete_image(presents.staged);
+    vk_delete_image(presents.screen);
     for (VulkanImage& image : presents.overlays) {
         vk_delete_image(image);
     }

@@ -550,6 +550,11 @@ VkRect2D vk_clip(const PixelRect& area, int width, int height) {
             {uint32_t(clipped.x1 + 1 - clipped.x0), uint32_t(clipped.y1 + 1 - clipped.y0)}};
 }
 
+void vk_use_second_image(VkCommandBuffer commands, VkDescriptorSet source) {
+    vk.CmdBindDescriptorSets(commands, VK_PIPELINE_BIND_POINT_GRAPHICS, vk_state.layout, 1, 1,
+                             &source, 0, nullptr);
+}
+
 void vk_draw_area(VkCommandBuffer commands, VkPipeline pipeline, VkDescriptorSet source,
                   const void* constants, uint32_t constant_bytes, const PixelRect& viewport,
                   const PixelRect& area) {

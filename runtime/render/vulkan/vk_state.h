@@ -80,7 +80,7 @@ struct VulkanState {
     VkSampler nearest = nullptr, linear = nullptr;
     VkDescriptorSetLayout set_layout = nullptr;  // one image
     VkDescriptorPool sets = nullptr;
-    VkPipelineLayout layout = nullptr;  // that image, and constants
+    VkPipelineLayout layout = nullptr;  // such an image, one more where wanted, and constants
 
     VulkanWorkCounts counts = {};
 };
@@ -174,6 +174,9 @@ constexpr uint32_t VK_CONSTANT_BYTES = 48;
 void vk_draw_area(VkCommandBuffer commands, VkPipeline pipeline, VkDescriptorSet source,
                   const void* constants, uint32_t constant_bytes, const PixelRect& viewport,
                   const PixelRect& area);
+
+// For programs that read a second image: it stays until another one comes.
+void vk_use_second_image(VkCommandBuffer commands, VkDescriptorSet source);
 
 // The scissor for an area of a surface.
 VkRect2D vk_clip(const PixelRect& area, int width, int height);
