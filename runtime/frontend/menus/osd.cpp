@@ -165,25 +165,24 @@ struct Placement {
     }
     // It slides up from the lower edge.
     OsdOverlay rewind_panel(int width, int height) const {
-        const float shown_height =
-            std::max(float(height) * picture_height / LINES_AT_SCALE_1, float(height));
-        return {nullptr,
-                width,
-                height,
-                panel_left(),
-                picture_height - psx_rewind_slide() * shown_height,
-                panel_width(),
-                shown_height};
+        const float scale = std::max(picture_height / LINES_AT_SCALE_1, 1.0f);
+        OsdOverlay panel = in_the_middle(width, height, std::round(float(width) * scale));
+        panel.shown_height = float(height) * scale;
+        panel.y = picture_height - psx_rewind_slide() * panel.shown_height;
+        return panel;
     }
     OsdOverlay menu(int width, int height) const {
-        return {nullptr, width, height, panel_left(), 0, panel_width(), picture_height, 1};
+        OsdOverlay menu = in_the_middle(width, height, std::round(picture_height * 4 / 3));
+        menu.block = 1;
+        return menu;
     }
 
-    // Panels are drawn for the console's picture and keep their shape in the middle of a wide one.
-    float panel_width() const {
-        return std::min(picture_width, std::round(picture_height * 4 / 3));
+    // Both are drawn for the console's picture, and keep their shape in a wide one.
+    OsdOverlay in_the_middle(int width, int height, float shown_width) const {
+        shown_width = std::min(shown_width, picture_width);
+        const float left = std::floor((picture_width - shown_width) / 2);
+        return {nullptr, width, height, left, 0, shown_width, picture_height};
     }
-    float panel_left() const { return std::floor((picture_width - panel_width()) / 2); }
 };
 
 // From the bottom up. Messages lie on top: menus tell what went wrong with them.
