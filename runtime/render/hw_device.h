@@ -90,11 +90,14 @@ struct HwMaskBits {
 };
 
 // A pixel belongs to a triangle when its top-left corner does, not its centre: so the console
-// counts. Vertices move by this much, in VRAM pixels, to make up for it; the 64th settles exact
-// hits. At every scale a texture coordinate then starts with the texel that the console shows
-// first.
-constexpr float hw_pixel_shift(int scale) {
-    return 0.5f / float(scale) - 1.0f / 64;
+// counts. Vertices move by this much, in VRAM pixels, to make up for it. A corner that lies exactly
+// on a slanted edge belongs to what is on its right: that is settled by the smallest step that cards
+// know, as a larger one would catch corners beside the edge, and a step down those on flat edges.
+struct HwShift {
+    float x, y;
+};
+constexpr HwShift hw_pixel_shift(int scale) {
+    return {(0.5f - 1.0f / 256) / float(scale), 0.5f / float(scale)};
 }
 
 // Rectangles lie inside VRAM, unless noted.

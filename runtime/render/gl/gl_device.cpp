@@ -145,7 +145,8 @@ void end_sorting(int count) {
 void set_drawn_scale(int scale) {
     if (program->drawn_scale != scale) {
         program->drawn_scale = scale;
-        gl.Uniform1f(program->shift, hw_pixel_shift(scale));
+        const HwShift shift = hw_pixel_shift(scale);
+        gl.Uniform2f(program->shift, shift.x, shift.y);
         gl.Uniform1f(program->scale, float(scale));
     }
 }

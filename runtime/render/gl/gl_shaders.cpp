@@ -62,7 +62,7 @@ layout(location = 3) in uvec3 a_texture;
 layout(location = 4) in float a_depth;     // on the way into the screen; 0: it is not sorted
 
 uniform float u_nearer;       // part of the depth by which it is drawn before others
-uniform float u_shift;        // hw_pixel_shift()
+uniform vec2 u_shift;         // hw_pixel_shift()
 uniform float u_offset;       // of VRAM's columns in the target
 uniform float u_width_scale;  // 2 / the target's width
 
@@ -78,9 +78,9 @@ void main() {
     float w = a_texcoord.z > 0.0 ? 1.0 / a_texcoord.z : 1.0;
     bool in_space = (a_texture.x >> 30 & 1u) != 0u;
     v_shade = a_texcoord.z > 0.0 ? vec4(a_color.rgb, 1.0) * (in_space ? 1.0 : w) : vec4(0.0);
-    float shift = (a_texture.x >> 31 & 1u) != 0u ? 0.0 : u_shift;
-    vec2 place = vec2((a_position.x + u_offset + shift) * u_width_scale,
-                      (a_position.y + shift) / 256.0);
+    vec2 shift = (a_texture.x >> 31 & 1u) != 0u ? vec2(0.0) : u_shift;
+    vec2 place = vec2((a_position.x + u_offset + shift.x) * u_width_scale,
+                      (a_position.y + shift.y) / 256.0);
     // Grows evenly over the screen, wherever the surface leads.
     float depth = a_depth * (1.0 - u_nearer) - (u_nearer > 0.0 ? 48.0 : 0.0);
     float z = a_depth > 0.0 ? 1.0 - 512.0 / (max(depth, 1.0) + 256.0) : 0.0;
@@ -286,14 +286,19 @@ void main() {
     bool marked = blend != 0;
     // Outside of any branch: neighbouring pixels take part.
     vec2 across_picture = dFdx(v_texcoord), down_picture = dFdy(v_texcoord);
+    // A 64th of a VRAM pixel inside, so that rounding does not show the texel before.
+    vec2 at = v_texcoord;
+    if (!flagged(31)) {
+        at += (across_picture + down_picture) * (u_scale / 64.0) - across_picture / 256.0;
+    }
     if (textured) {
-        uint pixel = texel(ivec2(floor(v_texcoord)));
+        uint pixel = texel(ivec2(floor(at)));
 #if FILTER == 3
         if (max(length(across_picture), length(down_picture)) < 0.5) {
-            pixel = edge_texel(v_texcoord, pixel);
+            pixel = edge_texel(at, pixel);
         }
 #endif
-        vec2 center = v_texcoord + (across_picture + down_picture) * (0.5 - u_scale / 64.0);
+        vec2 center = at + (across_picture + down_picture) * (0.5 - u_scale / 64.0);
 #if IMAGES
         vec4 image = image_color(center, across_picture, down_picture, pixel);
         pixel = image.a == 0.0 ? 0u : image.a == 0.5 ? 0x8000u : 1u;

@@ -38,7 +38,8 @@ constexpr PixelRect whole(const VulkanTarget& target) {
 enum Marked { UNMARKED = 0, MARKED = 1, ALL = 2 };
 
 struct DrawConstants {
-    float shift, offset, width_scale, scale;
+    HwShift shift;
+    float offset, width_scale, scale;
     int32_t marked, dither, accurate;
 };
 

@@ -5,7 +5,7 @@ layout(constant_id = 0) const bool FILTER = false;  // smooth textures
 layout(set = 0, binding = 0) uniform usampler2D u_words;
 
 layout(push_constant) uniform Constants {
-    float shift;
+    vec2 shift;
     float offset;
     float width_scale;
     float scale;
@@ -94,15 +94,20 @@ void main() {
     bool marked = blend != 0;
     // Outside of any branch: neighbouring pixels take part.
     vec2 across_picture = dFdx(v_texcoord), down_picture = dFdy(v_texcoord);
+    // A 64th of a VRAM pixel inside, so that rounding does not show the texel before.
+    vec2 at = v_texcoord;
+    if (!flagged(31)) {
+        at += (across_picture + down_picture) * (constants.scale / 64.0) - across_picture / 256.0;
+    }
     if (textured) {
-        uint pixel = texel(ivec2(floor(v_texcoord)));
+        uint pixel = texel(ivec2(floor(at)));
         if (pixel == 0u) {
             discard;
         }
         vec3 texture_color = color_of(pixel);
         if (FILTER) {
             vec2 center =
-                v_texcoord + (across_picture + down_picture) * (0.5 - constants.scale / 64.0);
+                at + (across_picture + down_picture) * (0.5 - constants.scale / 64.0);
             texture_color = smooth_color(center, texture_color);
         }
         // 128 leaves a texel as it is.

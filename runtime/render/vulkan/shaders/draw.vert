@@ -6,7 +6,7 @@ layout(location = 2) in vec4 a_color;
 layout(location = 3) in uvec3 a_texture;
 
 layout(push_constant) uniform Constants {
-    float shift;        // hw_pixel_shift()
+    vec2 shift;         // hw_pixel_shift()
     float offset;       // of VRAM's columns in the target
     float width_scale;  // 2 / the target's width
     float scale;
@@ -26,8 +26,8 @@ void main() {
     v_texture = a_texture;
     float w = a_texcoord.z > 0.0 ? 1.0 / a_texcoord.z : 1.0;
     v_shade = a_texcoord.z > 0.0 ? vec4(a_color.rgb * w, w) : vec4(0.0);
-    float shift = (a_texture.x >> 31 & 1u) != 0u ? 0.0 : constants.shift;
-    vec2 place = vec2((a_position.x + constants.offset + shift) * constants.width_scale,
-                      (a_position.y + shift) / 256.0);
+    vec2 shift = (a_texture.x >> 31 & 1u) != 0u ? vec2(0.0) : constants.shift;
+    vec2 place = vec2((a_position.x + constants.offset + shift.x) * constants.width_scale,
+                      (a_position.y + shift.y) / 256.0);
     gl_Position = vec4((place - 1.0) * w, 0.0, w);
 }
