@@ -91,13 +91,19 @@ struct HwMaskBits {
 
 // A pixel belongs to a triangle when its top-left corner does, not its centre: so the console
 // counts. Vertices move by this much, in VRAM pixels, to make up for it. A corner that lies exactly
-// on a slanted edge belongs to what is on its right: that is settled by the smallest step that cards
-// know, as a larger one would catch corners beside the edge, and a step down those on flat edges.
+// on a slanted edge belongs to what is on its right: that is settled by the smallest step that
+// cards know, as a larger one would catch corners beside the edge, and a step down those on flat
+// edges.
 struct HwShift {
     float x, y;
+
+    bool operator==(const HwShift&) const = default;
 };
-constexpr HwShift hw_pixel_shift(int scale) {
-    return {(0.5f - 1.0f / 256) / float(scale), 0.5f / float(scale)};
+inline bool g_hw_upper_edges_are_outside = false;  // on this card; found out when it starts
+inline HwShift hw_pixel_shift(int scale) {
+    constexpr float STEP = 1.0f / 256;
+    return {(0.5f - STEP) / float(scale),
+            (g_hw_upper_edges_are_outside ? 0.5f - STEP : 0.5f) / float(scale)};
 }
 
 // Rectangles lie inside VRAM, unless noted.

@@ -64,6 +64,25 @@ void queue(PixelRect area) {
 
 }  // namespace
 
+// Of corners that lie on flat edges, cards draw those on the upper one, as the console does. Where
+// one counted from below it would be the other way round.
+static bool upper_edges_are_outside(const HwDevice& device) {
+    constexpr PixelRect CORNER = {0, 0, 0, 0};
+    const HwTarget target = {.clip = WHOLE_VRAM};
+    HwVertex triangle[3] = {{.x = 0, .y = 0}, {.x = 8, .y = 0}, {.x = 0, .y = 8}};
+    for (HwVertex& vertex : triangle) {
+        std::fill_n(vertex.color, 4, uint8_t(255));
+    }
+    g_hw_upper_edges_are_outside = false;
+    device.fill(CORNER, 0);
+    device.draw(
+        {.vertices = triangle, .count = 3, .kind = {}, .targets = &target, .target_count = 1});
+    device.pack(CORNER);
+    uint16_t row[VRAM_WIDTH] = {};
+    device.read_back(CORNER, row);
+    return row[0] == 0;
+}
+
 void hw_start(const HwDevice* device, int scale) {
     hw_batch_forget();
     g_hw_pending_uploads = 0;
@@ -76,6 +95,7 @@ void hw_start(const HwDevice* device, int scale) {
     hw.targets[0].clip = hw_drawing.area;
     hw_wide_expect_none();
     if (device) {
+        g_hw_upper_edges_are_outside = upper_edges_are_outside(*device);
         hw_vram_queue_upload(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
     }
 }

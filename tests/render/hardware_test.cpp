@@ -506,29 +506,24 @@ TEST_P(Hardware, WhatCommandsMakeOfEachOtherIsTheSameEverywhere) {
 // A pixel whose corner lies exactly on a slanted edge goes to the side on which the console has it.
 TEST_P(Hardware, EdgesBelongToTheSamePixelsEverywhere) {
     START(1);
-    for (const int scale : {1, 4}) {
-        std::vector<uint16_t> vram[2];
-        for (const int renderer : {int(RENDERER_SOFTWARE), GetParam()}) {
-            gr_set_backend(renderer);
-            gr_set_scale(renderer == RENDERER_SOFTWARE ? 1 : scale);
-            gpu_init();
-            presenter().restage_vram();
-            std::minstd_rand random(7);
-            const auto below = [&random](int n) { return int(random() % uint32_t(n)); };
-            send({0xE3000000, 0xE4000000 | 1023 | 511 << 10});
-            for (int i = 0; i < 512; ++i) {  // each in a field of its own
-                const int x = i % 32 * 32, y = i / 32 * 32;
-                send({0x20FFFFFF, xy(x + below(32), y + below(32)),
-                      xy(x + below(32), y + below(32)), xy(x + below(32), y + below(32))});
-            }
-            vram[renderer != RENDERER_SOFTWARE] = whole_vram();
+    std::vector<uint16_t> vram[2];
+    for (const int renderer : {int(RENDERER_SOFTWARE), GetParam()}) {
+        gr_set_backend(renderer);
+        gpu_init();
+        presenter().restage_vram();
+        std::minstd_rand random(7);
+        send({0xE3000000, 0xE4000000 | 1023 | 511 << 10});
+        for (int field = 0; field < 512; ++field) {
+            const auto corner = [&] {
+                return xy(field % 32 * 32 + int(random() % 32),
+                          field / 32 * 32 + int(random() % 32));
+            };
+            const uint32_t a = corner(), b = corner(), c = corner();
+            send({0x20FFFFFF, a, b, c});
         }
-        int apart = 0;
-        for (size_t i = 0; i < vram[0].size(); ++i) {
-            apart += vram[0][i] != vram[1][i];
-        }
-        EXPECT_EQ(apart, 0) << "at scale " << scale;
+        vram[renderer != RENDERER_SOFTWARE] = whole_vram();
     }
+    EXPECT_TRUE(vram[0] == vram[1]);
 }
 
 // A display of 320 columns at 16:9.

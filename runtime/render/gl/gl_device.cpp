@@ -26,6 +26,7 @@ struct DrawProgram {
     GLint image_kind = -1, image_area = -1, dither = -1, accurate = -1, nearer = -1;
     GLint shift = -1, scale = -1;
     int drawn_scale = 0;  // that the last two stand for
+    HwShift drawn_shift = {};
 };
 
 GlDrawOptions draw_options;
@@ -143,9 +144,10 @@ void end_sorting(int count) {
 }
 
 void set_drawn_scale(int scale) {
-    if (program->drawn_scale != scale) {
+    const HwShift shift = hw_pixel_shift(scale);
+    if (program->drawn_scale != scale || program->drawn_shift != shift) {
         program->drawn_scale = scale;
-        const HwShift shift = hw_pixel_shift(scale);
+        program->drawn_shift = shift;
         gl.Uniform2f(program->shift, shift.x, shift.y);
         gl.Uniform1f(program->scale, float(scale));
     }
