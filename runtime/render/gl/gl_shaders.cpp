@@ -112,6 +112,8 @@ layout(location = 0, index = 0) out vec4 frag;
 layout(location = 0, index = 1) out vec4 blend_factor;  // of the pixel below
 
 const float STEP = 8.0 / 255.0;  // one level of a 5-bit channel
+// Of a VRAM pixel. A prime number: with it no texture of a usual size meets a texel's edge there.
+const float INSIDE = 1.0 / 67.0;
 
 bool flagged(int bit) {
     return (v_texture.x >> bit & 1u) != 0u;
@@ -286,10 +288,10 @@ void main() {
     bool marked = blend != 0;
     // Outside of any branch: neighbouring pixels take part.
     vec2 across_picture = dFdx(v_texcoord), down_picture = dFdy(v_texcoord);
-    // A 64th of a VRAM pixel inside, so that rounding does not show the texel before.
+    // A little inside of the VRAM pixel, so that rounding does not show the texel before.
     vec2 at = v_texcoord;
     if (!flagged(31)) {
-        at += (across_picture + down_picture) * (u_scale / 64.0) - across_picture / 256.0;
+        at += (across_picture + down_picture) * (u_scale * INSIDE) - across_picture / 256.0;
     }
     if (textured) {
         uint pixel = texel(ivec2(floor(at)));
@@ -298,7 +300,7 @@ void main() {
             pixel = edge_texel(at, pixel);
         }
 #endif
-        vec2 center = at + (across_picture + down_picture) * (0.5 - u_scale / 64.0);
+        vec2 center = at + (across_picture + down_picture) * (0.5 - u_scale * INSIDE);
 #if IMAGES
         vec4 image = image_color(center, across_picture, down_picture, pixel);
         pixel = image.a == 0.0 ? 0u : image.a == 0.5 ? 0x8000u : 1u;

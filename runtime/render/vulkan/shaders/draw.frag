@@ -23,6 +23,8 @@ layout(location = 0, index = 0) out vec4 frag;
 layout(location = 0, index = 1) out vec4 blend_factor;  // of the pixel below
 
 const float STEP = 8.0 / 255.0;  // one level of a 5-bit channel
+// Of a VRAM pixel. A prime number: with it no texture of a usual size meets a texel's edge there.
+const float INSIDE = 1.0 / 67.0;
 
 bool flagged(int bit) {
     return (v_texture.x >> bit & 1u) != 0u;
@@ -94,10 +96,10 @@ void main() {
     bool marked = blend != 0;
     // Outside of any branch: neighbouring pixels take part.
     vec2 across_picture = dFdx(v_texcoord), down_picture = dFdy(v_texcoord);
-    // A 64th of a VRAM pixel inside, so that rounding does not show the texel before.
+    // A little inside of the VRAM pixel, so that rounding does not show the texel before.
     vec2 at = v_texcoord;
     if (!flagged(31)) {
-        at += (across_picture + down_picture) * (constants.scale / 64.0) - across_picture / 256.0;
+        at += (across_picture + down_picture) * (constants.scale * INSIDE) - across_picture / 256.0;
     }
     if (textured) {
         uint pixel = texel(ivec2(floor(at)));
@@ -107,7 +109,7 @@ void main() {
         vec3 texture_color = color_of(pixel);
         if (FILTER) {
             vec2 center =
-                at + (across_picture + down_picture) * (0.5 - constants.scale / 64.0);
+                at + (across_picture + down_picture) * (0.5 - constants.scale * INSIDE);
             texture_color = smooth_color(center, texture_color);
         }
         // 128 leaves a texel as it is.
