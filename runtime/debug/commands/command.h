@@ -1,6 +1,7 @@
 // The debug server's commands. Each file in this folder holds a family of them and ends in its rows
-// of the table. Handlers run on the emulation thread while the guest stands between two
-// instructions; they may run on the small stack of a guest fiber, so large buffers live elsewhere.
+// of the table; what only one renderer can tell is in that renderer's folder. Handlers run on the
+// emulation thread while the guest stands between two instructions; they may run on the small stack
+// of a guest fiber, so large buffers live elsewhere.
 #pragma once
 
 #include <algorithm>
