@@ -1,5 +1,6 @@
 #include "render/hw_present.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "frontend/frame_pacing.h"
@@ -37,6 +38,16 @@ PixelRect hw_fit(int window_width, int window_height, int aspect_width, int aspe
     }
     const int x = (window_width - width) / 2, y = (window_height - height) / 2;
     return {x, y, x + width - 1, y + height - 1};
+}
+
+PixelRect hw_fit_lines(PixelRect frame, int lines) {
+    constexpr int CONSOLE_LINES = 240;
+    if (lines > 0 && lines < CONSOLE_LINES) {
+        const int full = frame.height(), shown = std::max(full * lines / CONSOLE_LINES, 1);
+        frame.y0 += (full - shown) / 2;
+        frame.y1 = frame.y0 + shown - 1;
+    }
+    return frame;
 }
 
 HwMoment hw_this_moment() {

@@ -45,8 +45,6 @@
 
 namespace {
 
-constexpr int CONSOLE_LINES = 240, FEWEST_FULL_LINES = 192;
-
 struct Present {
     GlSurface frame;
     bool has_frame = false;
@@ -76,12 +74,7 @@ PixelRect fit_display(bool force_4_3) {
 
 // A film that leaves lines or columns out is shown as large as one that does not.
 PixelRect fit_film(PixelRect target, int height, int shown_width, int width) {
-    if (height < FEWEST_FULL_LINES) {
-        const int full = target.height();
-        const int shown = std::max(full * height / CONSOLE_LINES, 1);
-        target.y0 += (full - shown) / 2;
-        target.y1 = target.y0 + shown - 1;
-    }
+    target = hw_fit_lines(target, height);
     target.x1 = target.x0 + std::max(target.width() * shown_width / width, 1) - 1;
     return target;
 }

@@ -29,8 +29,6 @@
 
 namespace {
 
-constexpr int CONSOLE_LINES = 240;
-
 // A picture and the part of it that is shown, in its own pixels.
 struct Source {
     VulkanImage* image = nullptr;
@@ -168,14 +166,7 @@ PixelRect place(const VulkanTarget& window, const Source& source) {
     if (source.middle > 0) {
         return hw_fit(window.width, window.height, 4 * source.part.width(), 3 * source.middle);
     }
-    PixelRect target = fit(window, source.framed_43);
-    if (source.lines > 0 && source.lines < CONSOLE_LINES) {
-        const int full = target.y1 + 1 - target.y0;
-        const int shown = std::max(full * source.lines / CONSOLE_LINES, 1);
-        target.y0 += (full - shown) / 2;
-        target.y1 = target.y0 + shown - 1;
-    }
-    return target;
+    return hw_fit_lines(fit(window, source.framed_43), source.lines);
 }
 
 // Messages and menus: uploaded before the window's pass begins, drawn inside of it.
