@@ -20,12 +20,14 @@
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gp0_words.h"
+#include "gpu/colour_model.h"
 #include "gpu/drawing.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
 #include "gpu/presenter.h"
 #include "gpu/projection_switches.h"
 #include "gpu/renderer_table.h"
+#include "gpu/scanout.h"
 #include "mods/plugin_api.h"
 #include "mods/texture_banks.h"
 #include "programs/drawing_sheet.h"
@@ -506,6 +508,27 @@ TEST_F(OpenGl, ThePictureStandsUprightInTheWindow) {
     EXPECT_EQ(pixel(320, 240), 0x0000F8);
     EXPECT_EQ(pixel(639, 419), 0x0000F8);
     EXPECT_EQ(pixel(320, 420), 0);
+}
+
+// As gpu_show_on_screen() gives them to the software renderer's pictures.
+TEST_F(OpenGl, ShowsTheColorsOfThePlayersTelevision) {
+    start(1);
+    constexpr uint32_t colors[] = {0x000000, 0xF8F8F8, 0x2050F8, 0xF80820, 0x88C840};
+    for (uint32_t i = 0; i < std::size(colors); ++i) {
+        const uint32_t c = colors[i];
+        send({0x02000000 | (c & 0xFF) << 16 | (c & 0xFF00) | c >> 16, xy(int(i) * 64, 0),
+              xy(64, 240)});
+    }
+    for (const int kind : {SCREEN_COMPOSITE, SCREEN_RAW}) {
+        gpu_set_screen_kind(kind);
+        gl_renderer_set_screen_colors(gpu_screen_colors());
+        const Shot pixel([] { gl_renderer_present_vram(0, 0, 320, 240, 0, 0); });
+        for (uint32_t i = 0; i < std::size(colors); ++i) {
+            uint32_t expected = colors[i];
+            gpu_show_on_screen(&expected, 1);
+            EXPECT_EQ(uint32_t(pixel(int(i) * 128 + 64, 240)), expected & 0xFFFFFF) << kind;
+        }
+    }
 }
 
 TEST_F(OpenGl, ADisplayMayRunOverTheEdgeOfVram) {
