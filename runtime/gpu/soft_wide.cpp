@@ -6,6 +6,7 @@
 #include <new>
 #include <vector>
 
+#include "gpu/draw_command.h"
 #include "gpu/soft_state.h"
 #include "gpu/soft_threads.h"
 #include "gpu/wide_canvases.h"
@@ -196,6 +197,23 @@ void sw_wide_feedback_rect(int from_key, int from_x, int from_y, int to_x, int t
             }
         }
     }
+}
+
+void sw_wide_emit_tile(const DrawCommand& tile, int top) {
+    constexpr int LINES = 240;
+    if (!sw_drawing.wide.pixels) {
+        return;
+    }
+    soft_threads_finish();
+    const SwDrawingState before = sw_drawing;
+    sw_drawing.draw_area = {1, top, 0, top + LINES - 1};  // no column of VRAM
+    sw_drawing.wide.first = 0;
+    sw_drawing.wide.last = wide.width - 1;
+    sw_drawing.wide_parts = WIDE_WHOLE;
+    sw_drawing.semi_enabled = tile.blended();
+    sw_drawing.semi_mode = Blend(std::max<int>(tile.blend, 0));
+    sw_draw_rectangle(tile);
+    sw_drawing = before;
 }
 
 void sw_wide_follow_draw_area() {

@@ -17,5 +17,9 @@ int sw_wide_dump_full(uint32_t* out, int capacity, int* width, int* height, int 
 void sw_wide_feedback_rect(int from_key, int from_x, int from_y, int to_x, int to_y, int w, int h,
                            int red, int green, int blue, int raw, int mode);
 
+// A textured rectangle into the canvas alone, below `top` and above the 240th row from there.
+struct DrawCommand;
+void sw_wide_emit_tile(const DrawCommand& tile, int top);
+
 void sw_wide_follow_draw_area();
 void sw_wide_forget();  // gives the canvases back

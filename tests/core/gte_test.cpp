@@ -121,6 +121,13 @@ TEST(Gte, AWideDisplayLeavesTheSkysDomeItsWidth) {
     }
     gte_dome_probe(0, 0);
     gte_ws_configure_dome_sites(nullptr, 0);
+    gte_ws_set_suppress(1);  // then the distance alone decides
+    for (const auto& [depth, column] : {std::pair(500u, 300u), {1000u, 200u}}) {
+        cpu.gte_ctrl[7] = depth;
+        psx_hle_gte_execute(&cpu, 0x4A180001);
+        EXPECT_EQ(cpu.gte_data[14], column);
+    }
+    gte_ws_set_suppress(0);
     gte_set_display_aspect(4, 3);
 }
 

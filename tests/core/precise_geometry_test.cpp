@@ -136,6 +136,33 @@ TEST_F(PreciseGeometry, ForgetsWhatTheGameOverwrote) {
     EXPECT_EQ(pgxp_load_precise_word(PACKET, point, &px, &py, &pz), 0);
 }
 
+TEST_F(PreciseGeometry, OneWordsPlaceIsPutBackOrMoved) {
+    const uint32_t point = project(103, 51, 1000);
+    gte_precision_store_word(PACKET, 14);
+    PGXPWordShadow saved;
+    ASSERT_TRUE(pgxp_capture_word_shadow(PACKET, point, &saved));
+    EXPECT_FALSE(pgxp_restore_word_shadow(PACKET, point, &saved)) << "outside of a pass";
+    gte_precision_checkpoint_begin();
+    pgxp_invalidate_word(PACKET);
+    EXPECT_FALSE(pgxp_restore_word_shadow(COPY, point, &saved)) << "another place";
+    EXPECT_TRUE(pgxp_restore_word_shadow(PACKET, point, &saved));
+    EXPECT_EQ(look_up(PACKET, point), 2);
+    EXPECT_TRUE(pgxp_restore_relocated_word_shadow(COPY, point, &saved));
+    EXPECT_EQ(look_up(COPY, point), 2);
+    expect_exact();
+    gte_precision_checkpoint_rollback();
+    EXPECT_NE(look_up(COPY, point), 2);
+}
+
+TEST_F(PreciseGeometry, FlagsInAPointsUnusedBitsMoveItsPlaceAlong) {
+    const uint32_t point = project(103, 51, 1000), flagged = point | 0x08000000;
+    ASSERT_TRUE(pgxp_store_flagged_gte_sxy(COPY, 14, point, flagged));
+    EXPECT_EQ(look_up(COPY, flagged), 2);
+    y += 0x800;
+    expect_exact();
+    EXPECT_FALSE(pgxp_store_flagged_gte_sxy(COPY, 14, point, point + 1));
+}
+
 // While the debug server runs, vertices and corners take a longer way, on which they are counted.
 TEST_F(PreciseGeometry, IsTheSameWhetherOrNotSomebodyCounts) {
     const auto play = [this](bool counted) {

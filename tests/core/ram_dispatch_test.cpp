@@ -193,6 +193,8 @@ TEST(SegmentMisses, FindTheSegmentThatHasTheEntry) {
     EXPECT_EQ(targets[0], 0x80030000u);
     EXPECT_EQ(counts[0], 2u);
     EXPECT_EQ(targets[1], 0x00010000u);  // equal counts by address
+    psx_segment_miss_reset();
+    EXPECT_EQ(psx_segment_miss_summary(targets, nullptr, counts, nullptr, 3), 0u);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "gpu/renderer_table.h"
 #include "gpu/soft_state.h"
 #include "gpu/soft_threads.h"
+#include "gpu/soft_wide.h"
 #include "plain_raster.h"
 
 namespace {
@@ -217,6 +218,23 @@ TEST_F(SoftRenderer, KeepsTheLargerPictureInStep) {
 }
 
 // Everything reads and draws everywhere here, also textures that were just drawn, or are.
+TEST_F(SoftRenderer, TilesForAWidePictureStayOutOfVram) {
+    sw_wide_configure(400, 40);
+    sw_wide_set_target(0);
+    sw_wide_clear(0, 0, 512, 0);
+    const std::vector<uint16_t> before = vram;
+    vram[256 * 1024 + 320] = 0x001F;
+    const Picture texture = {0, 0, 0x115};  // 15 bits a texel, from column 320 and row 256
+    sw_wide_emit_tile(rectangle({-40, 10, 0, 0, 0x808080}, {-24, 26, 16, 16}, DRAW_RAW, &texture),
+                      0);
+    std::vector<uint32_t> shown(400 * 240);
+    ASSERT_EQ(sw_render_wide_display(shown.data(), 400 * 4, 0, 0, 240), 400 * 240);
+    EXPECT_EQ(shown[10 * 400], 0xFFF80000);
+    vram[256 * 1024 + 320] = before[256 * 1024 + 320];
+    EXPECT_EQ(vram, before);
+    sw_wide_configure(0, 0);
+}
+
 TEST_F(SoftRenderer, DrawsAlikeOnAnyNumberOfThreads) {
     const std::vector<uint16_t> before = vram;
     std::vector<uint16_t> expected;

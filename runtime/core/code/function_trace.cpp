@@ -84,8 +84,10 @@ void set_game_started(bool started) {
     update_listening();
 }
 
+}  // namespace
+
 // The BIOS is done with booting: what it left in the executable's pages is the game's own code now.
-void mark_game_started(const CPUState* cpu, uint32_t pc) {
+void fntrace_mark_game_started(CPUState* cpu, uint32_t pc) {
     set_game_started(true);
     dirty_ram_clear_image_baseline();
     memory_clear_low_boot_scratch();
@@ -94,8 +96,6 @@ void mark_game_started(const CPUState* cpu, uint32_t pc) {
     at_entry.pc = pc;
     boot_state_trigger_capture(&at_entry);
 }
-
-}  // namespace
 
 void fntrace_record(CPUState* cpu, uint32_t pc) {
     const uint32_t sp = cpu->gpr[GPR_SP], ra = cpu->gpr[GPR_RA];
@@ -158,7 +158,7 @@ void fntrace_maybe_mark_game_started(CPUState* cpu, uint32_t pc) {
     if (psx_physical(pc) == s.game_start ||
         (dirty_ram_text_image_registered() && psx_game_address_in_text(pc) &&
          psx_game_text_native_ok(pc))) {
-        mark_game_started(cpu, pc);
+        fntrace_mark_game_started(cpu, pc);
     }
 }
 

@@ -27,6 +27,7 @@ void fntrace_set_game_range(uint32_t start_address);  // also "not started yet"
 int fntrace_is_game_started(void);
 void fntrace_restore_game_started(int started);  // from a save state
 void fntrace_maybe_mark_game_started(CPUState* cpu, uint32_t pc);
+void fntrace_mark_game_started(CPUState* cpu, uint32_t pc);  // without looking whether it has
 
 // --- Function-entry trace: core/code/function_records.h has what it kept ---
 

@@ -37,16 +37,22 @@ uint32_t find_home(uint32_t target, SegmentEntryTest is_entry) {
 
 }  // namespace
 
+uint32_t psx_segment_miss_home(uint32_t target, SegmentEntryTest is_entry) {
+    return is_entry && !is_entry(target) ? find_home(target, is_entry) : 0;
+}
+
 uint32_t psx_segment_miss_note(uint32_t target, SegmentEntryTest is_entry, uint32_t ra, uint32_t sp,
                                uint32_t frame) {
-    if (!is_entry || is_entry(target)) {
-        return 0;
-    }
-    uint32_t home = find_home(target, is_entry);
+    const uint32_t home = psx_segment_miss_home(target, is_entry);
     if (home) {
-        psx_segment_miss_record_kind(target, home, ra, sp, frame, SEGMENT_MISS_GAME);
+        psx_segment_miss_record(target, home, ra, sp, frame);
     }
     return home;
+}
+
+void psx_segment_miss_record(uint32_t target, uint32_t home, uint32_t ra, uint32_t sp,
+                             uint32_t frame) {
+    psx_segment_miss_record_kind(target, home, ra, sp, frame, SEGMENT_MISS_GAME);
 }
 
 void psx_segment_miss_record_kind(uint32_t target, uint32_t home, uint32_t ra, uint32_t sp,
@@ -69,8 +75,18 @@ void psx_segment_miss_record_kind(uint32_t target, uint32_t home, uint32_t ra, u
     }
 }
 
+uint64_t psx_segment_miss_total(void) {
+    return s.ring.total();
+}
+
 uint32_t psx_segment_miss_unique(void) {
     return s.unique_count;
+}
+
+void psx_segment_miss_reset(void) {
+    s.ring.clear();
+    std::fill(std::begin(s.unique), std::end(s.unique), UniqueTarget{});
+    s.unique_count = 0;
 }
 
 const SegmentMissRing& psx_segment_miss_get() {

@@ -17,10 +17,16 @@ typedef int (*SegmentEntryTest)(uint32_t address);
 uint32_t psx_segment_miss_note(uint32_t target, SegmentEntryTest is_entry, uint32_t ra, uint32_t sp,
                                uint32_t frame);
 
+uint32_t psx_segment_miss_home(uint32_t target, SegmentEntryTest is_entry);  // only looks
+
+void psx_segment_miss_record(uint32_t target, uint32_t home, uint32_t ra, uint32_t sp,
+                             uint32_t frame);  // of the game
 void psx_segment_miss_record_kind(uint32_t target, uint32_t home, uint32_t ra, uint32_t sp,
                                   uint32_t frame, uint32_t kind);
 
+uint64_t psx_segment_miss_total(void);
 uint32_t psx_segment_miss_unique(void);
+void psx_segment_miss_reset(void);
 const char* psx_segment_miss_kind_name(uint32_t kind);
 
 // The most frequent targets first, equal counts by address. Any array may be null. Returns how

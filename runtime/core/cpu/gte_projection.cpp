@@ -30,6 +30,7 @@ struct {
     Ratio squash;                 // of x, so that more of the world fits into the console's width
     GteSqueeze squeeze;           // the same
     int far = 900;                // depth from which on geometry belongs to the dome of the sky
+    bool far_keeps_width = false;
     bool dome_spreads = false;
     Ratio dome;
     std::vector<uint32_t> dome_sites;  // physical, ascending
@@ -80,6 +81,7 @@ bool projects_dome(const CPUState* cpu) {
 void follow_view() {
     gte_watch(GTE_WATCH_SQUEEZE, view.squash.changes());
     gte_watch(GTE_WATCH_VIEW, view.distance.load().changes() ||
+                                  (view.far_keeps_width && view.squash.changes()) ||
                                   (view.dome_spreads && view.dome.changes()) || dome_probe.on ||
                                   eye.turns || eye.moves || eye.pose.projective);
 }
@@ -152,6 +154,11 @@ int gte_dome_probe_dump(GteDomeCaller* callers, int most) {
 
 int gte_ws_get_far_threshold() {
     return view.far;
+}
+
+void gte_ws_set_suppress(int on) {
+    view.far_keeps_width = on != 0;
+    follow_view();
 }
 
 void gte_ws_set_dome_expand(int on, int width, int height) {
@@ -306,9 +313,10 @@ void gte_projection_place(GteProjection* p) {
     if ((!view.squash.changes() && !dome) || gpu_ws_present_native_43()) {
         return;
     }
-    const bool squashed = view.squash.changes() && !projects_dome(p->cpu);
+    const bool may_squash = view.squash.changes() && !projects_dome(p->cpu);
     const bool is_far = p->depth >= uint32_t(std::max(view.far, 0));
-    if (dome && !squashed && !g_gte_replaying) {
+    const bool squashed = may_squash && !(view.far_keeps_width && is_far);
+    if ((may_squash ? view.far_keeps_width : dome) && !g_gte_replaying) {
         const int32_t depth = int32_t(p->depth);
         depths = {std::min(depths.least, depth), std::max(depths.most, depth), depths.count + 1,
                   depths.far + is_far};

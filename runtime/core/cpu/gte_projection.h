@@ -15,6 +15,7 @@ void gte_set_display_aspect(int width, int height);  // 4, 3 is the console's
 
 void gte_ws_set_far_threshold(int depth);
 int gte_ws_get_far_threshold(void);
+void gte_ws_set_suppress(int on);  // what is farther keeps its width on a wide display
 // Depths that the dome was told apart by, since the last call.
 typedef struct GteDepthStats {
     int32_t least, most, count, far;

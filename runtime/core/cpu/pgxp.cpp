@@ -11,6 +11,7 @@
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
 #include "core/memory/memory_bus.h"
+#include "core/memory/mod_memory.h"
 #include "gpu/projection_switches.h"
 #include "support/environment.h"
 #include "support/large_pages.h"
@@ -108,6 +109,70 @@ void pgxp_invalidate_word(uint32_t address) {
     if (pgxp_slot(address)) {
         pgxp_slot_to_change(address)->generation = 0;
     }
+}
+
+// --- Single words ---
+
+namespace {
+
+constexpr uint32_t NO_PLACE = UINT32_MAX;
+
+// One name for all mirrors of a word; NO_PLACE where memory keeps no values for others.
+uint32_t canonical(uint32_t address) {
+    const uint32_t physical = psx_physical(address);
+    if (address > 0xBFFFFFFF || address % 4 != 0) {
+        return NO_PLACE;
+    }
+    if (physical < PSX_RAM_CAPACITY) {
+        return physical & g_psx_ram_mask;
+    }
+    const bool scratchpad = physical - 0x1F800000 < PSX_SCRATCHPAD_BYTES;
+    return scratchpad || psx_mod_gpu_dma_memory_contains(address, 4) ? physical : NO_PLACE;
+}
+
+int restore(uint32_t address, uint32_t word, const PGXPWordShadow* shadow) {
+    const bool usable = pgxp_undo.is_open() && pgxp_undo.is_complete() && shadow &&
+                        canonical(address) != NO_PLACE &&
+                        canonical(shadow->address) == shadow->address && shadow->word == word &&
+                        shadow->valid <= 1 && shadow->generation == state_before_pass.generation &&
+                        (pgxp.enabled || !shadow->valid);
+    if (!usable) {
+        return 0;
+    }
+    PgxpValue* slot = pgxp_slot_to_change(address);
+    if (!slot || !pgxp_undo.is_complete()) {
+        return !slot && !shadow->valid;
+    }
+    *slot = {};
+    if (shadow->valid) {
+        *slot = {shadow->x, shadow->y,       shadow->z,         shadow->flags,
+                 word,      pgxp.generation, shadow->projection};
+    }
+    return 1;
+}
+
+}  // namespace
+
+int pgxp_capture_word_shadow(uint32_t address, uint32_t word, PGXPWordShadow* shadow) {
+    if (!shadow || canonical(address) == NO_PLACE) {
+        return 0;
+    }
+    *shadow = {canonical(address), word, pgxp.generation, 0, 0, 0, 0, 0, {}};
+    const PgxpValue* value = pgxp.enabled ? pgxp_slot(address) : nullptr;
+    if (value && pgxp_is_live(*value) && value->value == word) {
+        *shadow = {shadow->address, word,         pgxp.generation,  1, value->x, value->y,
+                   value->z,        value->flags, value->projection};
+    }
+    return 1;
+}
+
+int pgxp_restore_word_shadow(uint32_t address, uint32_t word, const PGXPWordShadow* shadow) {
+    return shadow && canonical(address) == shadow->address && restore(address, word, shadow);
+}
+
+int pgxp_restore_relocated_word_shadow(uint32_t address, uint32_t word,
+                                       const PGXPWordShadow* shadow) {
+    return restore(address, word, shadow);
 }
 
 // --- Switches ---

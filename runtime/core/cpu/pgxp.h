@@ -82,6 +82,26 @@ void pgxp_invalidate_all(void);
 
 void pgxp_invalidate_word(uint32_t address);
 
+typedef struct PgxpProjection {
+    float x, y, w, k;
+} PgxpProjection;
+
+// --- One word's exact value, for who saves the word and puts it back during a render pass ---
+
+typedef struct PGXPWordShadow {
+    uint32_t address, word, generation;
+    uint32_t valid;  // 0: the word had none
+    int32_t x, y;
+    uint16_t z, flags;
+    PgxpProjection projection;
+} PGXPWordShadow;
+
+// 0 where memory has no such values, or when the record is none of this pass.
+int pgxp_capture_word_shadow(uint32_t address, uint32_t word, PGXPWordShadow* shadow);
+int pgxp_restore_word_shadow(uint32_t address, uint32_t word, const PGXPWordShadow* shadow);
+int pgxp_restore_relocated_word_shadow(uint32_t address, uint32_t word,
+                                       const PGXPWordShadow* shadow);  // elsewhere
+
 // --- Interpreter, after each instruction that moves or computes a word ---
 
 void psx_pgxp_load(CPUState* cpu, uint32_t word, uint32_t address, uint32_t value);
@@ -92,10 +112,6 @@ void psx_pgxp_muldiv(CPUState* cpu, uint32_t word, uint32_t hi, uint32_t lo, uin
 void psx_pgxp_cop2(CPUState* cpu, uint32_t word, uint32_t value, uint32_t address);
 
 // --- GTE ---
-
-typedef struct PgxpProjection {
-    float x, y, w, k;
-} PgxpProjection;
 
 typedef struct PgxpMvmva {
     uint32_t matrix, vector, translation, shift;  // shift: 0 or 12
@@ -110,6 +126,8 @@ void pgxp_gte_reg_written(uint32_t reg, uint32_t value);  // SXY0 to SXYP, while
 void pgxp_gte_op_end(uint32_t command);
 void pgxp_gte_mvmva(const PgxpMvmva* command);
 void pgxp_store_gte_reg(uint32_t address, uint32_t reg);
+// The same for a screen point that the game stores with flags in its unused bits. 0: not kept.
+int pgxp_store_flagged_gte_sxy(uint32_t address, uint32_t reg, uint32_t gte_word, uint32_t word);
 
 // A vertex's way through the projection, before anything was cut.
 typedef struct PgxpSums {

@@ -188,6 +188,31 @@ void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
     }
 }
 
+int pgxp_store_flagged_gte_sxy(uint32_t address, uint32_t reg, uint32_t gte_word, uint32_t word) {
+    constexpr uint32_t COORDINATES = 0x07FF07FF;
+    constexpr uint16_t WHOLE = PGXP_BOTH_VALID | PGXP_Z_VALID;
+    if (!g_pgxp_active || address % 4 != 0 || reg - SXY0 > SXYP - SXY0 ||
+        (gte_word ^ word) & COORDINATES) {
+        return 0;
+    }
+    PgxpValue value = pgxp_beside_point(reg);
+    if (!pgxp_is_live(value) || value.value != gte_word || !value.z ||
+        (value.flags & WHOLE) != WHOLE) {
+        return 0;
+    }
+    const int64_t x = value.x + (int64_t(int16_t(word)) - int16_t(gte_word)) * 65536;
+    const int64_t y = value.y + (int64_t(int16_t(word >> 16)) - int16_t(gte_word >> 16)) * 65536;
+    PgxpValue* slot = x == int32_t(x) && y == int32_t(y) ? pgxp_slot_to_change(address) : nullptr;
+    if (!slot) {
+        return 0;
+    }
+    value.x = int32_t(x);
+    value.y = int32_t(y);
+    value.value = word;
+    *slot = value;
+    return 1;
+}
+
 // --- To the GPU ---
 
 namespace {

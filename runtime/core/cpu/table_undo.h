@@ -24,6 +24,7 @@ class TableUndo {
     }
 
     bool is_open() const { return open_; }
+    bool is_complete() const { return complete_; }  // so far
 
     // Before the entry changes.
     void keep(const Entry* entry) {
