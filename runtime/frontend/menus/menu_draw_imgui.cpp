@@ -338,8 +338,10 @@ class Drawing {
         list.AddText({at.x + theme_.space_md, at.y + top},
                      packed(row.enabled ? theme_.text : theme_.text_dim, fade), label.c_str());
         if (has_help) {
+            list.PushClipRect(at, {right, below.y}, true);  // it ends before the buttons
             list.AddText({at.x + theme_.space_md, at.y + top + line + 2},
                          packed(theme_.text_dim, fade), item->help);
+            list.PopClipRect();
         }
         const std::string value = item ? value_text(row) : "";
         const bool edited = selected && ui_.editing && item && item->kind == MENU_TEXT;

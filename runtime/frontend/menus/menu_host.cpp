@@ -259,6 +259,13 @@ void draw(int width, int height, void*) {
 void serve_pause() {
     const bool open = menu_is_open(), wanted = open && pause_wanted;
     if (open != (psx_host_ui_capture_active() != 0)) {
+        static bool cursor_was_hidden = false;
+        if (open) {
+            cursor_was_hidden = !SDL_CursorVisible();
+            SDL_ShowCursor();
+        } else if (cursor_was_hidden) {
+            SDL_HideCursor();
+        }
         // Whoever may draw over the picture has it shown anew all the time.
         hw_take_back("menu");
         psx_host_overlay_set_draw_cb(open && attached->draw ? draw : nullptr, nullptr);
