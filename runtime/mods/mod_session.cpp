@@ -176,6 +176,7 @@ bool mod_runtime_initialize(const fs::path& root, const std::string& game_id, ui
     mods.package_manager.set_root(root);
     mods.game_id = game_id;
     mods.apply_pc = psx_physical(entry);
+    mods.package_manager.remove_leftovers();
     if (!mods.package_manager.scan(&mods.last_error)) {
         return fail_with_last_error(error);
     }

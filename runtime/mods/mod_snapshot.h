@@ -49,6 +49,13 @@ int psx_mod_snapshot_read(const uint8_t* block, uint32_t size);
 void psx_mod_snapshot_notify_loaded(const uint8_t* state, uint32_t size);
 void mod_runtime_on_savestate_loaded(void);  // applies the plan's changes to memory again
 
+// The executable's bytes under the plan's changes, so that a state that is loaded without the mod
+// gets them back. Nothing while no mod has changed any.
+uint32_t mod_code_snapshot_bytes(void);
+int mod_code_snapshot_write(void* to);
+int mod_code_snapshot_validate(const void* from, uint32_t size);
+int mod_code_snapshot_read(const void* from, uint32_t size);
+
 // Whether the package takes part in save states now.
 int mod_runtime_snapshot_package_active(const char* package);
 

@@ -272,6 +272,20 @@ ModPackageRef install(ModPackageManager& manager, const fs::path& file) {
 
 }  // namespace
 
+void ModPackageManager::remove_leftovers() const {
+    const fs::path staging = root / ".staging";
+    std::error_code code;
+    if (!fs::is_directory(staging, code)) {
+        return;
+    }
+    const InstallTurn turn(staging);
+    fs::directory_iterator entries(staging, code);
+    for (; turn.ours() && !code && entries != fs::directory_iterator(); entries.increment(code)) {
+        std::error_code ignored;
+        fs::remove_all(entries->path(), ignored);
+    }
+}
+
 bool ModPackageManager::install_archive(const fs::path& archive, std::string* id,
                                         std::string* version, std::string* error) {
     try {

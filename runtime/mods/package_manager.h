@@ -70,6 +70,7 @@ class ModPackageManager {
     // Unpacks an archive as a new version of its package; an installed version is never replaced.
     bool install_archive(const std::filesystem::path& archive, std::string* id,
                          std::string* version, std::string* error);
+    void remove_leftovers() const;  // of installations that were killed
     bool remove_version(const std::string& package, const std::string& version, std::string* error);
 
     bool save_state(std::string* error);  // writes only when something has changed

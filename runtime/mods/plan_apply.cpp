@@ -1,8 +1,10 @@
 // What becomes of a committed plan in the running game: the executable is patched when guest code
 // reaches its entry, and again after every state load. Also how save states of unlike content are
 // kept apart.
+#include <algorithm>
 #include <cstdio>
 #include <map>
+#include <span>
 
 #include "core/code/code_coherence.h"
 #include "core/code/function_trace.h"
@@ -76,6 +78,81 @@ OtherCode find_other_code(const std::map<uint32_t, uint8_t>& patched) {
     return found;
 }
 
+// ---- What states keep of it ----
+
+// A changed piece: its address and length, the bytes that the game has there, and the mod's.
+struct ChangedPiece {
+    uint32_t address = 0;
+    std::vector<uint8_t> original, changed;
+
+    void put(std::vector<uint8_t>& to) const {
+        const uint32_t facts[] = {address, uint32_t(original.size())};
+        to.resize(to.size() + sizeof facts);
+        store_le(to.data() + to.size() - sizeof facts, facts[0]);
+        store_le(to.data() + to.size() - sizeof facts[0], facts[1]);
+        to.insert(to.end(), original.begin(), original.end());
+        to.insert(to.end(), changed.begin(), changed.end());
+    }
+};
+
+// False for anything but whole pieces.
+bool parse_pieces(std::span<const uint8_t> bytes, std::vector<ChangedPiece>& pieces) {
+    constexpr size_t FACTS = 8;
+    while (!bytes.empty()) {
+        if (bytes.size() < FACTS) {
+            return false;
+        }
+        const uint32_t address = load_le<uint32_t>(bytes.data());
+        const uint32_t length = load_le<uint32_t>(bytes.data() + 4);
+        bytes = bytes.subspan(FACTS);
+        if (length == 0 || length > bytes.size() / 2) {
+            return false;
+        }
+        const uint8_t* at = bytes.data();
+        pieces.push_back({address, {at, at + length}, {at + length, at + 2 * length}});
+        bytes = bytes.subspan(2 * size_t(length));
+    }
+    return true;
+}
+
+// Before the plan is applied: `expected` holds what the game has there.
+void remember_changed_code() {
+    std::vector<uint8_t>& kept = runtime_mods().changed_code;
+    kept.clear();
+    for_main_writes([&](const Write& write) {
+        for_pieces(write, [&](uint32_t address, const std::vector<uint8_t>& bytes) {
+            const size_t at = address - uint32_t(write.address);
+            if (at + bytes.size() <= write.expected.size()) {
+                const uint8_t* original = write.expected.data() + at;
+                ChangedPiece{address, {original, original + bytes.size()}, bytes}.put(kept);
+            }
+        });
+    });
+}
+
+// The state was saved with changes to the executable; this plan may have others, or none.
+void take_back_loaded_code() {
+    RuntimeMods& mods = runtime_mods();
+    std::vector<ChangedPiece> pieces;
+    if (mods.loaded_code != mods.changed_code) {
+        parse_pieces(mods.loaded_code, pieces);
+    }
+    mods.loaded_code.clear();
+    for (const ChangedPiece& piece : pieces) {
+        const uint32_t length = uint32_t(piece.changed.size());
+        bool stands = true;
+        for (uint32_t i = 0; i < length; ++i) {
+            stands &= uint8_t(psx_read_byte(piece.address + i)) == piece.changed[i];
+        }
+        for (uint32_t i = 0; stands && i < length; ++i) {
+            psx_host_write_byte(piece.address + i, piece.original[i]);
+        }
+        if (stands) {
+            dirty_ram_mark_executable_range(psx_physical(piece.address), length);
+        }
+    }
+}
+
 std::map<uint32_t, uint8_t> bytes_of_plan() {
     std::map<uint32_t, uint8_t> bytes;
     for_main_writes([&](const Write& write) {
@@ -103,6 +180,7 @@ bool reapply_after_load() {
         }
     }
     bool any = false;
+    remember_changed_code();
     for_main_writes([&](const Write& write) {
         apply_main_write(write);
         any = true;
@@ -206,6 +284,7 @@ void mod_runtime_on_dispatch(uint32_t pc) {
         mods.main_writes_rejected = true;
         return;
     }
+    remember_changed_code();
     for_main_writes(apply_main_write);
     mods.main_writes_applied = true;
     if (!plan.writes.empty()) {
@@ -215,6 +294,7 @@ void mod_runtime_on_dispatch(uint32_t pc) {
 
 void mod_runtime_on_savestate_loaded() {
     RuntimeMods& mods = runtime_mods();
+    take_back_loaded_code();
     if (!plan_in_force() || mods.own_view_only) {
         return;
     }
@@ -225,6 +305,24 @@ void mod_runtime_on_savestate_loaded() {
         return;
     }
     call_plan_plugins(&RegisteredPlugin::savestate);
+}
+
+uint32_t mod_code_snapshot_bytes() {
+    return fntrace_is_game_started() ? uint32_t(runtime_mods().changed_code.size()) : 0;
+}
+int mod_code_snapshot_write(void* to) {
+    const std::vector<uint8_t>& code = runtime_mods().changed_code;
+    std::copy(code.begin(), code.end(), static_cast<uint8_t*>(to));
+    return 1;
+}
+int mod_code_snapshot_validate(const void* from, uint32_t size) {
+    std::vector<ChangedPiece> pieces;
+    return parse_pieces({static_cast<const uint8_t*>(from), size}, pieces);
+}
+int mod_code_snapshot_read(const void* from, uint32_t size) {
+    const uint8_t* bytes = static_cast<const uint8_t*>(from);
+    runtime_mods().loaded_code.assign(bytes, bytes + size);
+    return 1;
 }
 
 int mod_runtime_snapshot_package_active(const char* package) {

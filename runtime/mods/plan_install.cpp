@@ -255,6 +255,7 @@ void put_in_force(ModResolution plan, const fs::path& image) {
     mods.effective_disc_path = image;
     mods.disc_overlay_disabled = false;
     mods.main_writes_applied = mods.main_writes_rejected = false;
+    mods.changed_code.clear();
     g_psx_mod_dispatch_hooks = mods.committed_plan.ok;  // until the executable is patched
     HostLaunchTimingScope timing(HostLaunchStage::BUILD_DISC_INDEX);
     build_disc_index();

@@ -61,6 +61,9 @@ struct RuntimeMods {
     std::filesystem::path base_disc_path;
     std::filesystem::path effective_disc_path;  // of the derived disc; empty: the player's own
 
+    std::vector<uint8_t> changed_code;  // what states keep of the plan's changes to the executable
+    std::vector<uint8_t> loaded_code;   // the same, of the state that is being loaded
+
     uint32_t apply_pc = 0;              // physical address at which the executable is patched
     uint64_t selection_generation = 1;  // counts changes of the selection
 

@@ -343,6 +343,8 @@ constexpr StateSection SECTIONS[] = {
            spu_cd_snapshot_read>("cd_audio", 21, OPTIONAL),
     record<Pipeline>("pipeline", 20, OPTIONAL),
     record<CycleScale>("cycle_scale", 19, OPTIONAL),
+    device<mod_code_snapshot_bytes, mod_code_snapshot_write, mod_code_snapshot_validate,
+           mod_code_snapshot_read>("mod_code", 23, OPTIONAL),
     PLUGINS,
 };
 

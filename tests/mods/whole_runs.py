@@ -3,7 +3,8 @@
 
 played      installed, switched on, changed while playing, saved, loaded, switched off: each step is
             seen in the picture, and in the end the machine is that of the untouched game, bit by bit.
-states      a state with a mod's data is refused without that mod, and the other way round.
+states      a state with a mod's data is refused without that mod, and the other way round; one that was
+            saved with changed code goes on with the game's own.
 selfcheck   the determinism check passes with all of them on.
 cameras     the game draws each frame four more times, for other eyes, and nothing tells of it;
             not even when that drawing writes everywhere, or never ends.
@@ -127,6 +128,13 @@ def states(player):
     output = player.play("600:load:2 620:quit", "disable:banner/banner")
     print("\n".join(line for line in output.splitlines() if "savestate" in line))
     assert "LOAD FAILED slot 2" in output and "LOADED" not in output
+
+    race = "1700:press:8 1850:save:3 1880:picture"
+    player.play(f"{race}:1 1881:quit")
+    player.play(f"{race}:2 1881:quit", "install:words enable:words/words")
+    player.play("600:load:3 630:picture:3 631:quit", "disable:words/words")
+    words = [player.picture(number)[84:100] for number in (1, 2, 3)]
+    assert words[1] != words[0] == words[2]
 
 
 def selfcheck(player):
