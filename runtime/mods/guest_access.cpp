@@ -65,8 +65,9 @@ void psx_mod_write_code_word(uint32_t address, uint32_t value) {
 
 int psx_mod_host_write_ram(uint32_t address, const void* bytes, uint32_t length) {
     const uint32_t phys = psx_physical(address);
+    const bool in_ram = phys < g_psx_ram_size && length <= g_psx_ram_size - phys;
     if (psx_mod_host_output_scope() || (!bytes && length > 0) || address >= PSX_KSEG2 ||
-        phys >= g_psx_ram_size || g_psx_ram_size - phys < length) {
+        (!in_ram && !psx_mod_arena_at(phys, length))) {
         return 0;
     }
     const uint8_t* from = static_cast<const uint8_t*>(bytes);

@@ -148,7 +148,8 @@ void read_features(const TomlTable& manifest, ModPackage& package) {
 void read_option_values(const TomlTable& entry, const std::string& type, ModOption& option) {
     if (type == "boolean") {
         option.type = ModOptionType::BOOLEAN;
-        option.default_value = lenient_text(entry, "default", "false");
+        option.default_value = entry.is_true("default") ? "true" : "false";
+        option.default_value = lenient_text(entry, "default", option.default_value.c_str());
         demand(valid_option_value(option, option.default_value),
                "boolean default must be true or false");
     } else if (type == "choice") {
@@ -420,6 +421,7 @@ void read_all(const std::filesystem::path& path, ModPackage& package) {
     read_manifest_plugins(manifest, package);
     read_manifest_derived_discs(manifest, package);
     mark_host_only_features(package);
+    package.remarks = check_manifest_keys(manifest);
 }
 
 }  // namespace

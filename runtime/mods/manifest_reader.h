@@ -4,9 +4,11 @@
 #pragma once
 
 #include <initializer_list>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "mods/package.h"
 #include "support/toml_keys.h"
@@ -17,6 +19,22 @@ void read_manifest_patches(const TomlTable& manifest, ModPackage& package);
 void read_manifest_overlays(const TomlTable& manifest, ModPackage& package);
 void read_manifest_plugins(const TomlTable& manifest, ModPackage& package);
 void read_manifest_derived_discs(const TomlTable& manifest, ModPackage& package);
+
+// ---- Which keys there are ----
+
+struct ManifestKey {
+    enum class Kind { TEXT, INTEGER, BOOLEAN, TEXTS, TABLE, TABLES, ANY };
+    std::string_view section;  // "": the manifest itself; "option.choice": inside [[option]]
+    std::string_view key;
+    Kind kind;
+    int since;  // format_version
+};
+
+std::span<const ManifestKey> manifest_keys();  // mods/bundled/README.md explains them
+const char* manifest_kind_name(ManifestKey::Kind kind);
+
+// What nobody reads, with its line. It does no harm, but its author meant something.
+std::vector<std::string> check_manifest_keys(const TomlTable& manifest);
 
 // ---- Shared by all sections ----
 

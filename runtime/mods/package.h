@@ -230,9 +230,10 @@ struct ModPackage {
     std::string save_compatibility = "shared";  // or "isolated": save states of its own
     ModChannel channel = ModChannel::STABLE;
     ModPackageOrigin origin =
-        ModPackageOrigin::INSTALLED;  // set by the catalog, as is the next one
-    bool overrides_bundled = false;   // the player's copy of a package that also ships
-    std::filesystem::path folder;     // of the manifest
+        ModPackageOrigin::INSTALLED;   // set by the catalog, as is the next one
+    std::vector<std::string> remarks;  // what its manifest has and nobody reads
+    bool overrides_bundled = false;    // the player's copy of a package that also ships
+    std::filesystem::path folder;      // of the manifest
     std::vector<ModTarget> targets;
     std::vector<ModRequirement> dependencies;
     std::vector<std::string> conflicts;  // package ids

@@ -65,6 +65,10 @@ void scan_version(ModPackageManager& manager, const fs::path& folder, ModPackage
         std::fprintf(stderr, "tessarune: the launcher cannot change this part of mod %s: %s\n",
                      package->id.c_str(), text.c_str());
     }
+    for (const std::string& remark : package->remarks) {
+        manager.scan_problems.push_back({package->id, "", remark, manifest.string() + ": " + remark,
+                                         "", "", "", ModProblem::Effect::NOTICE});
+    }
     package->origin = origin;
     auto& versions = manager.catalog[package->id];
     package->overrides_bundled =

@@ -1,5 +1,8 @@
 #include "mods/manifest_values.h"
 
+#include <fstream>
+
+#include "mods/manifest_reader.h"
 #include "mods/package_fixture.h"
 
 using namespace TessaruneV4;
@@ -211,7 +214,8 @@ TEST(Manifest, KeepsWhatItDeclares) {
     EXPECT_EQ(package.source_name, "Project page");
     EXPECT_EQ(package.features.size(), 2u);
     EXPECT_TRUE(package.features[1].host_only);
-    EXPECT_EQ(find_option(package, "a", "s")->default_value, "false");  // only texts count
+    EXPECT_EQ(find_option(package, "a", "s")->default_value, "true");
+    EXPECT_TRUE(package.remarks.empty()) << package.remarks[0];
     EXPECT_EQ(package.patches[0].replace, (std::vector<uint8_t>{1, 2, 3, 4}));
     EXPECT_EQ(package.patches[1].order, 1);
     EXPECT_EQ(package.patches[1].conditions.at("s"), "true");
@@ -226,6 +230,51 @@ TEST(Manifest, KeepsWhatItDeclares) {
               "");
     EXPECT_TRUE(package.is_legacy());
     EXPECT_EQ(package.options[0].feature, "legacy");
+}
+
+const std::filesystem::path BUNDLED =
+    std::filesystem::path(AZUZIRA_TEST_DATA) / "../../mods/bundled";
+
+TEST(Manifest, HasAPageThatTellsEveryKey) {
+    std::string table, page, section;
+    for (const ManifestKey& key : manifest_keys()) {
+        table += std::string(key.section) + " | `" + std::string(key.key) + "` | " +
+                 manifest_kind_name(key.kind) + " | " + std::to_string(key.since) + "\n";
+    }
+    std::ifstream lines(BUNDLED / "README.md");
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with("## ")) {
+            section = line.substr(line.find_first_not_of("#` ["));
+            section.erase(section.find_first_of("`]"));
+        } else if (line.starts_with("| `")) {
+            size_t end = 0;
+            for (int column = 0; column < 3; column++) {
+                end = line.find(" | ", end + 1);
+            }
+            page += section + " " + line.substr(0, end) + "\n";
+        }
+    }
+    EXPECT_EQ(page, table);
+}
+
+TEST(Manifest, NamesWhatNobodyReads) {
+    const ModsFolder mods;
+    const auto place = mods.add(
+        "a", std::string(ANY_GAME) + feature("f", "quick = \"yes\"\n") +
+                 "[[option]]\nfeature = \"f\"\nid = \"o\"\nlabel = \"O\"\ntype = \"boolean\"\n"
+                 "default = true\nlable = \"O\"\n");
+    ModPackage package;
+    ASSERT_TRUE(ModPackageManager::read_manifest(place / "manifest.toml", package, nullptr));
+    EXPECT_EQ(package.options[0].default_value, "true");
+    EXPECT_EQ(package.remarks, (std::vector<std::string>{
+                                   "manifest.toml, line 10: 'quick' must be true or false",
+                                   "manifest.toml, line 17: there is no key 'lable' in option"}));
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(BUNDLED)) {
+        if (entry.path().filename() == "manifest.toml") {
+            ASSERT_TRUE(ModPackageManager::read_manifest(entry.path(), package, nullptr));
+            EXPECT_TRUE(package.remarks.empty()) << package.remarks[0];
+        }
+    }
 }
 
 TEST(Manifest, OrdersVersions) {
