@@ -48,16 +48,20 @@ bool set_savestate_scope() {
     return refuse(("cannot establish save-state scope: " + error).c_str());
 }
 
-bool activate_mods(const LaunchState& launch) {
+// `again`: nothing stays of the attempt before.
+bool activate_mods(const LaunchState& launch, bool again = false) {
     const bool netplay = launch.netplay.enabled;
-    if (!mod_texture_banks_begin_session(0) || !psx_mod_memory_begin_session(0)) {
+    mod_changes_reset();  // mods say what they want anew in every session
+    if (!mod_texture_banks_begin_session(again) || !psx_mod_memory_begin_session(again)) {
         return refuse("cannot reset enhancement resources at session start");
     }
     gpu_ws_set_local_view_only(netplay && TessaruneV4::mod_runtime_netplay_view_active());
     psx_mod_immediate_begin_session(netplay);
     mod_runtime_activate_plugins();
     if (const char* error = mod_runtime_activation_error()) {
-        return refuse(error);
+        return !netplay && TessaruneV4::mod_runtime_leave_out_failed_plugin()
+                   ? activate_mods(launch, true)
+                   : refuse(error);
     }
     func_override_install();
     if (!psx_mod_immediate_session_valid()) {
@@ -102,7 +106,6 @@ void apply_mod_choices(LaunchState& launch) {
 std::optional<int> begin_session(LaunchState& launch) {
     describe_session(launch);
     TessaruneV4::mod_runtime_set_progress_hook([] { starvation_watchdog_heartbeat(1); });
-    mod_changes_reset();  // mods say what they want anew in every session
     if (!activate_mods(launch)) {
         return EXIT_FAILURE;
     }

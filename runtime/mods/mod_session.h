@@ -41,6 +41,10 @@ bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::st
 std::vector<ModProblem> mod_problems();
 std::string mod_problem_text(const ModProblem& problem);
 
+// After a failed activation: commits the player's selection without the mod that it failed for. The
+// session then begins anew. False when nobody can be named.
+bool mod_runtime_leave_out_failed_plugin();
+
 void mod_runtime_set_progress_hook(void (*hook)());  // long reads call it: the program still lives
 
 // For games on several discs: which image is in the drive, and its number from 1. Null: none.

@@ -11,6 +11,7 @@
 #include "guest/function_overrides.h"
 #include "mods/disc_files.h"
 #include "mods/mod_session.h"
+#include "mods/plan_install.h"
 #include "mods/plugin_calls.h"
 #include "textures/texture_packs.h"
 
@@ -19,6 +20,7 @@ namespace TessaruneV4 {
 namespace {
 
 std::string activation_error;
+const ModResolution::Plugin* failed_plugin;  // of the committed plan, with that error
 
 const ModResolution::Plugin* find_in_plan(const std::string& plugin_id) {
     for (const ModResolution::Plugin& plugin : runtime_mods().committed_plan.plugins) {
@@ -40,6 +42,7 @@ void forget_last_session() {
     psx_host_set_hud_draw_cb(nullptr, nullptr);
     mod_reset_plugin_sessions();
     activation_error.clear();
+    failed_plugin = nullptr;
     disarm_overrides();
     clear_disc_requests();
     clear_function_entry_hooks();
@@ -74,6 +77,7 @@ bool arm_overrides() {
             activation_error = "Cannot arm function override " + override.name +
                                " (registration error " + std::to_string(result) + ")";
             mods.last_error = activation_error;
+            failed_plugin = plugin;
             mods.committed_plan.ok = false;
             disarm_overrides();
             return false;
@@ -95,6 +99,7 @@ bool activate(const ModResolution::Plugin& plugin) {
         call_plugin(&plugin, nullptr, registered->activation);
     } catch (...) {
         activation_error = plugin_failure(&plugin);
+        failed_plugin = &plugin;
         return false;
     }
     timing.mark_ok();
@@ -158,6 +163,19 @@ ModPluginAudit mod_audit_registered_plugins(const std::vector<std::filesystem::p
         }
     }
     return audit;
+}
+
+bool mod_runtime_leave_out_failed_plugin() {
+    if (!failed_plugin || failed_plugin->package.empty()) {
+        return false;
+    }
+    ModProblems known = runtime_mods().preview_plan.problems;
+    std::erase_if(known, [](const ModProblem& problem) {
+        return problem.effect != ModProblem::Effect::LEFT_OUT;
+    });
+    known.push_back(
+        {failed_plugin->package, failed_plugin->feature, "could not be started", activation_error});
+    return install_own_selection(std::move(known), nullptr);
 }
 
 }  // namespace TessaruneV4

@@ -1,5 +1,6 @@
 #include "mods/mod_session.h"
 #include "mods/package_fixture.h"
+#include "mods/plugin_api.h"
 #include "mods/runtime_mods.h"
 
 using namespace TessaruneV4;
@@ -76,6 +77,31 @@ TEST(LauncherProvider, ShowsCollisionsOnBothSides) {
     EXPECT_TRUE(launcher.feature(1).has_diagnostic);
     ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 0));
     EXPECT_FALSE(launcher.feature(1).has_diagnostic);
+}
+
+TEST(LauncherProvider, TellsWhichModCouldNotBegin) {
+    static int begun;
+    begun = 0;
+    psx_mod_register_activation_plugin("test.bad", [] { throw std::runtime_error("no"); });
+    psx_mod_register_activation_plugin("test.good", [] { begun++; });
+    const ModsFolder mods;
+    for (const std::string id : {"bad", "good"}) {
+        mods.add(id, ANY_GAME + feature("f", "default_enabled = true\n") +
+                         "[[plugin]]\nfeature = \"f\"\nid = \"test." + id + "\"\n");
+    }
+    const Launcher launcher(mods);
+    ASSERT_TRUE(launcher.table.commit(nullptr, "")) << launcher.error();
+    mod_runtime_activate_plugins();
+    ASSERT_TRUE(mod_runtime_activation_error());
+    ASSERT_TRUE(mod_runtime_leave_out_failed_plugin());
+    mod_runtime_activate_plugins();
+    EXPECT_FALSE(mod_runtime_activation_error());
+    EXPECT_EQ(begun, 1);
+    BrannicLauncherCModDiagnostic problem;
+    ASSERT_EQ(launcher.table.load_error_count(nullptr), 1);
+    ASSERT_TRUE(launcher.table.load_error_get(nullptr, 0, &problem));
+    EXPECT_STREQ(problem.message, "Mod bad: could not be started");
+    EXPECT_EQ(problem.severity, 2);
 }
 
 TEST(LauncherProvider, FillsRecordsThatMayBeTooSmall) {
