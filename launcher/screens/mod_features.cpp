@@ -73,6 +73,8 @@ void draw_badges(const BrannicLauncherCModFeature& feature, ImVec2 right) {
     }
     if (feature.has_diagnostic) {
         badge(g_th->warn, "!", feature.diagnostic);
+    } else if (*feature.diagnostic) {  // nothing is wrong with it
+        badge(g_th->text_dim, "other game", feature.diagnostic);
     }
 }
 
