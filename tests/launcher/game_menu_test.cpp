@@ -22,6 +22,8 @@ struct {
     PsxHostVideoSettings video = {};
     uint32_t restart = 0;
     std::string pauses = "true";  // as its mods keep it
+    const BrannicLauncherCModProvider* mods;
+    std::string changes;  // of mods
 } host;
 
 const BrannicLauncherCModProvider MODS = {.feature_option_get = [](void*, const char*, const char*,
@@ -32,34 +34,67 @@ const BrannicLauncherCModProvider MODS = {.feature_option_get = [](void*, const 
     return int(index == 0);
 }};
 
+// One feature with a choice and a number; the number doesn't count while the choice is "a".
+const BrannicLauncherCModProvider LOOK = {
+    .feature_count = [](void*) { return 1; },
+    .feature_get =
+        [](void*, int, BrannicLauncherCModFeature* out) {
+            copy_text(out->package_id, "p");
+            copy_text(out->id, "look");
+            copy_text(out->name, "Look");
+            out->enabled = 1;
+            out->option_count = 2;
+            return 1;
+        },
+    .feature_option_get =
+        [](void*, const char*, const char*, int index, BrannicLauncherCModOption* out) {
+            copy_text(out->id, index ? "strength" : "screen");
+            copy_text(out->value, index ? "50" : "a");
+            out->type = index ? LAUNCHER_OPTION_INTEGER : LAUNCHER_OPTION_CHOICE;
+            out->max = 100;
+            out->step = 5;
+            out->disabled = index && host.changes.empty();
+            return int(index < 2);
+        },
+    .feature_choice_get =
+        [](void*, const char*, const char*, const char*, int index,
+           BrannicLauncherCModChoice* out) {
+            copy_text(out->value, index ? "b" : "a");
+            copy_text(out->label, index ? "B" : "A");
+            return int(index < 2);
+        }};
+
 PsxMenuHost host_record(bool by_default) {
-    return {.version = 1,
-            .set_paused =
-                [](int paused) {
-                    host.paused = paused != 0;
-                    return 1;
-                },
-            .video_get = [](PsxHostVideoSettings* out) { *out = host.video; },
-            .video_apply =
-                [](const PsxHostVideoSettings* wanted) {
-                    host.video = *wanted;
-                    return host.restart;
-                },
-            .mod_set =
-                [](const char*, const char*, const char*, const char* value) {
-                    host.pauses = value;
-                    return 0;
-                },
-            .request_exit = [](int kind) { host.exits.push_back(kind); },
-            .disc_count = [] { return host.discs; },
-            .disc_mounted = [] { return 1; },
-            .disc_insert =
-                [](int disc) {
-                    host.inserted = disc;
-                    return 0;
-                },
-            .launcher_game_info = [](BrannicLauncherCGameInfo* out) { out->mod_provider = &MODS; },
-            .default_selection = by_default};
+    return {
+        .version = 1,
+        .set_paused =
+            [](int paused) {
+                host.paused = paused != 0;
+                return 1;
+            },
+        .video_get = [](PsxHostVideoSettings* out) { *out = host.video; },
+        .video_apply =
+            [](const PsxHostVideoSettings* wanted) {
+                host.video = *wanted;
+                return host.restart;
+            },
+        .mod_set =
+            [](const char*, const char* feature, const char* option, const char* value) {
+                host.pauses = value;
+                host.changes +=
+                    std::string(feature) + "/" + (option ? option : "") + "=" + value + " ";
+                return 0;
+            },
+        .request_exit = [](int kind) { host.exits.push_back(kind); },
+        .disc_count = [] { return host.discs; },
+        .disc_mounted = [] { return 1; },
+        .disc_insert =
+            [](int disc) {
+                host.inserted = disc;
+                return 0;
+            },
+        .launcher_game_info = [](BrannicLauncherCGameInfo* out) { out->mod_provider = host.mods; },
+        .default_selection = by_default};
 }
 
 class GameMenu : public testing::Test {
@@ -67,9 +102,11 @@ class GameMenu : public testing::Test {
     void SetUp() override { host_keymap_load(nullptr); }
     void TearDown() override { menu.detach(nullptr); }
 
-    bool attach(int discs, bool by_default = false) {
+    bool attach(int discs, bool by_default = false,
+                const BrannicLauncherCModProvider* mods = &MODS) {
         host = {};
         host.discs = discs;
+        host.mods = mods;
         record = host_record(by_default);
         return menu.attach(nullptr, nullptr, nullptr, &record) != 0;
     }
@@ -125,6 +162,15 @@ TEST_F(GameMenu, ChangesDiscs) {
     press({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_RIGHT, SDLK_DOWN, SDLK_RETURN});
     EXPECT_EQ(host.inserted, 2);
     EXPECT_FALSE(is_open());
+}
+
+TEST_F(GameMenu, ChangesWhatModsLetOneChoose) {
+    ASSERT_TRUE(attach(1, false, &LOOK));
+    press({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_RETURN});  // the last page, and its only folder
+    press({SDLK_UP, SDLK_RIGHT});                          // the number
+    EXPECT_EQ(host.changes, "");
+    press({SDLK_UP, SDLK_RIGHT, SDLK_DOWN, SDLK_LEFT, SDLK_DOWN, SDLK_RETURN});
+    EXPECT_EQ(host.changes, "look/screen=b look/strength=45 look/=false ");
 }
 
 TEST_F(GameMenu, RestartsOnceWhenItCloses) {
