@@ -36,7 +36,7 @@ struct State {
     uint64_t underruns = 0;     // in the last frame
     bool hurried = false;       // the last frame did not keep the pace
     int late_frames = 0;        // so many in a row found too much sound waiting
-    bool told_of_silence = false;
+    int silent_frames = 0;      // so many in a row found no device
 } state;
 
 void fade_in(int reason) {
@@ -120,9 +120,12 @@ void drop_late_sound(bool hurries) {
     psx_sdl_audio_unlock();
 }
 
+// Once, and not when a sound server is only started anew.
 void tell_of_silence() {
-    if (!state.told_of_silence && psx_sdl_audio_state() == AUDIO_DEVICE_MISSING) {
-        state.told_of_silence = true;
+    constexpr int FRAMES_TO_COME_BACK = 300;
+    if (psx_sdl_audio_state() != AUDIO_DEVICE_MISSING) {
+        state.silent_frames = 0;
+    } else if (++state.silent_frames == FRAMES_TO_COME_BACK) {
         host_osd_push("No sound: there is no device for it", 4000);
     }
 }

@@ -58,8 +58,19 @@ bool poll_rewind() {
 
 // ---- Pauses that somebody holds ----
 
+uint64_t last_event = 0, last_look = 0;  // milliseconds
+
+// What lies over the picture moves for a moment after each press. Otherwise a few looks a second
+// show what has changed by itself.
 bool poll_held_pause() {
-    return psx_host_ui_capture_active() || psx_host_overlay_has_draw();
+    constexpr uint64_t MOVES_MS = 400, BETWEEN_LOOKS_MS = 200;
+    const uint64_t now = SDL_GetTicks();
+    const bool due = now < last_event + MOVES_MS || now >= last_look + BETWEEN_LOOKS_MS;
+    if (!due || !(psx_host_ui_capture_active() || psx_host_overlay_has_draw())) {
+        return false;
+    }
+    last_look = now;
+    return true;
 }
 
 }  // namespace
@@ -78,7 +89,10 @@ void run_pause(const PauseScreen& screen) {
     bool changed = true;
     uint32_t messages = 0;
     while (screen.is_open()) {
-        changed = serve_host(screen.handle_event) || changed;
+        if (serve_host(screen.handle_event)) {
+            last_event = SDL_GetTicks();
+            changed = true;
+        }
         changed = (screen.poll && screen.poll()) || changed;
         changed = messages != host_osd_generation() || present_shot_waits() || changed;
         if (!headless && changed &&

@@ -17,12 +17,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto BETWEEN_LOOKS = 1s, BETWEEN_ATTEMPTS = 3s;
+constexpr auto BETWEEN_LOOKS = 1s, BETWEEN_ATTEMPTS = 2s;
 
 // Never destroyed: the owner may still be at work when the program ends in a hurry.
 //
-// SDL holds a stream's lock while it calls feed(), which takes the mutex here. So nobody who holds it
-// calls SDL, but for the functions that serve without a pull callback.
+// SDL holds a stream's lock while it calls feed(), which takes the mutex here. So nobody who holds
+// it calls SDL, but for the functions that serve without a pull callback.
 struct State {
     std::mutex mutex;
     std::condition_variable changed;
@@ -34,7 +34,7 @@ struct State {
     bool removed = false;  // a device was
     bool paused = false;
     bool ends = false;
-} & s = *new State;
+}& s = *new State;
 
 // On SDL's sound thread.
 void feed(void*, SDL_AudioStream* stream, int wanted, int) {
@@ -75,8 +75,8 @@ SDL_AudioStream* open_stream(const AudioRequest& request) {
     SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES,
                 std::to_string(request.frames_per_buffer).c_str());
     const SDL_AudioSpec spec = {SDL_AudioFormat(request.format), request.channels, request.rate};
-    SDL_AudioStream* stream = SDL_OpenAudioDeviceStream(
-        SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, request.pull ? feed : nullptr, nullptr);
+    SDL_AudioStream* stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec,
+                                                        request.pull ? feed : nullptr, nullptr);
     if (!stream) {
         SDL_QuitSubSystem(SDL_INIT_AUDIO);
         return nullptr;

@@ -1,8 +1,8 @@
-// The host's sound device, 16-bit stereo. Whoever opens it here gives it to an owner with a thread of
-// its own, since a sound server may take half a second to answer. The owner opens the device, watches
-// whether it still asks for sound, and opens it anew where the server was restarted, the device
-// pulled out, or none was there before. Emulation thread only; the pull callback runs on SDL's sound
-// thread.
+// The host's sound device, 16-bit stereo. Whoever opens it here gives it to an owner with a thread
+// of its own, since a sound server may take half a second to answer. The owner opens the device,
+// watches whether it still asks for sound, and opens it anew where the server was restarted, the
+// device pulled out, or none was there before. Emulation thread only; the pull callback runs on
+// SDL's sound thread.
 #pragma once
 
 #include <cstdint>
@@ -42,7 +42,7 @@ void psx_sdl_audio_unlock(void);
 
 void psx_sdl_audio_set_paused(bool paused);
 int psx_sdl_audio_queue(const void* pcm, int bytes);  // 0, or -1
-uint32_t psx_sdl_audio_queued_size(void);                              // bytes
+uint32_t psx_sdl_audio_queued_size(void);             // bytes
 void psx_sdl_audio_clear(void);
 
 PSX_C_END

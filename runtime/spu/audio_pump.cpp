@@ -127,8 +127,8 @@ void hand_over(uint32_t count) {
 }  // namespace
 
 int sdl_audio_pump(int sink) {
-    const bool way_exists = psx_sdl_audio_state() != AUDIO_DEVICE_CLOSED &&
-                            (audio_legacy_mode() || resampler_ready());
+    const bool way_exists =
+        psx_sdl_audio_state() != AUDIO_DEVICE_CLOSED && (audio_legacy_mode() || resampler_ready());
     bool may_queue = way_exists && !sink;
     uint32_t level = 0;
     if (may_queue && audio_legacy_mode()) {

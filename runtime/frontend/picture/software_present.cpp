@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <numbers>
 #include <utility>
 #include <vector>
@@ -194,8 +195,24 @@ bool write_screenshot(SDL_Renderer* renderer, const char* path) {
 
 }  // namespace
 
+// OpenGL without a graphics card draws on the CPU, and takes twice as long as SDL itself.
+static bool lacks_graphics_card(SDL_Renderer* renderer) {
+    constexpr unsigned GL_RENDERER_NAME = 0x1F01;
+    const char* name = SDL_GetRendererName(renderer);
+    const auto text_of = reinterpret_cast<const char* (*)(unsigned)>(
+        name && std::strncmp(name, "opengl", 6) == 0 ? SDL_GL_GetProcAddress("glGetString")
+                                                     : nullptr);
+    const char* device = text_of ? text_of(GL_RENDERER_NAME) : nullptr;
+    return device && (std::strstr(device, "llvmpipe") || std::strstr(device, "softpipe"));
+}
+
 SDL_Renderer* psx_sdl_create_renderer(SDL_Window* window, int flags, unsigned) {
     SDL_Renderer* renderer = SDL_CreateRenderer(window, nullptr);
+    if (renderer && lacks_graphics_card(renderer)) {
+        SDL_DestroyRenderer(renderer);
+        SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");  // nor on the way to the window
+        renderer = SDL_CreateRenderer(window, "software");
+    }
     if (renderer && flags & 2) {
         SDL_SetRenderVSync(renderer, 1);
     }
