@@ -1,7 +1,8 @@
 """The game with its debug server, for tests: with RunningGame(PROGRAM, CONFIG, DISC) as game: ...
 
 PROGRAM is the one that tools/inspect starts. The game is an ask.Game (tools/ask.py) without a window,
-so it runs as fast as it can, in a folder of its own that also holds its memory cards.
+so it runs as fast as it can, in a folder of its own that also holds its memory cards. With window=True
+it runs as players see it.
 """
 
 import pathlib
@@ -21,10 +22,10 @@ def free_port():
 
 
 class RunningGame(ask.Game):
-    def __init__(self, program, config, disc, *options):
+    def __init__(self, program, config, disc, *options, window=False):
         super().__init__(free_port())
         self.program, config, disc = (pathlib.Path(path).resolve() for path in (program, config, disc))
-        self.options = ["--headless", "--no-launcher", "--game", config, "--disc", disc,
+        self.options = [*([] if window else ["--headless"]), "--no-launcher", "--game", config, "--disc", disc,
                         "--debug-port", str(self.port), *options]
 
     def __enter__(self):
