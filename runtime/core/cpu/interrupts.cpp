@@ -158,13 +158,6 @@ void interrupts_set_cycles_since_vblank(uint32_t cycles) {
     s.cycles_since_vblank = cycles;
 }
 
-uint32_t cycles_to_next_event() {
-    const uint32_t vblank =
-        i_mask & (1u << IRQ_VBLANK) ? interrupts_cycles_to_vblank() : PSX_NO_EVENT;
-    return std::min({vblank, timers_cycles_to_irq(i_mask), cdrom_cycles_to_irq(i_mask),
-                     dma_cycles_to_irq(i_mask), sio_cycles_to_irq(i_mask)});
-}
-
 void psx_set_midframe_audio_pump(void (*pump)(void)) {
     s.audio_pump = pump;
 }

@@ -56,9 +56,6 @@ uint32_t interrupts_cycles_to_vblank(void);
 uint32_t interrupts_get_cycles_since_vblank(void);
 void interrupts_set_cycles_since_vblank(uint32_t cycles);
 
-// Cycles until any enabled interrupt can be raised.
-uint32_t cycles_to_next_event(void);
-
 // ---- SPU sample events: the sound is kept up to date while the guest waits for an SPU interrupt
 
 void psx_set_midframe_audio_pump(void (*pump)(void));

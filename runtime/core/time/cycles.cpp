@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
+#include <utility>
 
 #include "cdrom/cdrom_ports.h"
 #include "core/code/ram_dispatch.h"
@@ -41,7 +43,6 @@ namespace {
 // The devices are serviced at least at each multiple of this count. A service in the middle of a
 // block keeps translated code from taking cycles back, so it must not depend on earlier services.
 constexpr uint32_t SERVICE_PERIOD = 0x4000;
-constexpr uint32_t EVERY_LINE = 0xFFFFFFFF;  // events count whether or not their interrupt is on
 
 struct Clock {
     uint64_t next_event;  // until here none of them needs to be asked
@@ -50,23 +51,58 @@ struct Clock {
     bool replaying;
 } s;
 
+// Everything that guest time drives, in the order in which a step reaches it. Each tells how far
+// its next event is: any at all, one whose interrupt would be seen through a mask, and one that
+// changes what waiting code sees.
+struct TimedDevice {
+    void (*advance)(uint32_t cycles);
+    uint32_t (*to_event)();
+    uint32_t (*to_irq)(uint32_t irq_mask);
+    uint32_t (*to_change)(uint32_t irq_mask);
+};
+
+template <uint32_t (*to_irq)(uint32_t irq_mask)>
+uint32_t to_any_irq() {
+    return to_irq(0xFFFFFFFF);
+}
+
+constexpr TimedDevice DEVICES[] = {
+    {sio_advance, to_any_irq<sio_cycles_to_irq>, sio_cycles_to_irq, sio_cycles_to_irq},
+    {cdrom_advance, to_any_irq<cdrom_cycles_to_irq>, cdrom_cycles_to_irq, cdrom_cycles_to_irq},
+    {dma_advance, dma_cycles_to_internal_event, dma_cycles_to_irq, dma_cycles_to_deliverable_irq},
+    {timers_advance, to_any_irq<timers_cycles_to_irq>, timers_cycles_to_irq, timers_cycles_to_irq},
+    {interrupts_advance_cycles, interrupts_cycles_to_vblank,
+     [](uint32_t irq_mask) {
+         return irq_mask >> IRQ_VBLANK & 1 ? interrupts_cycles_to_vblank() : PSX_NO_EVENT;
+     },
+     [](uint32_t) { return interrupts_cycles_to_vblank(); }},
+    {[](uint32_t) { psx_spu_sample_event_service(); }, psx_spu_sample_event_cycles_to_next,
+     [](uint32_t) { return PSX_NO_EVENT; },
+     [](uint32_t irq_mask) {
+         return irq_mask >> IRQ_SPU & 1 ? psx_spu_sample_event_cycles_to_next() : PSX_NO_EVENT;
+     }}};
+
+// Written out for each device by the compiler, which then knows whom it calls.
+constexpr auto EACH_DEVICE = std::make_index_sequence<std::size(DEVICES)>();
+
+template <auto question, size_t... I, typename... Mask>
+uint32_t nearest(std::index_sequence<I...>, Mask... mask) {
+    return std::min({(DEVICES[I].*question)(mask...)...});
+}
+
+template <size_t... I>
+void advance_each(std::index_sequence<I...>, uint32_t cycles) {
+    (DEVICES[I].advance(cycles), ...);
+}
+
 uint32_t cycles_to_next_device_event() {
-    const uint32_t nearest =
-        std::min({interrupts_cycles_to_vblank(), timers_cycles_to_irq(EVERY_LINE),
-                  cdrom_cycles_to_irq(EVERY_LINE), dma_cycles_to_internal_event(),
-                  sio_cycles_to_irq(EVERY_LINE), psx_spu_sample_event_cycles_to_next()});
-    return std::max(nearest, 1u);
+    return std::max(nearest<&TimedDevice::to_event>(EACH_DEVICE), 1u);
 }
 
 void advance_devices(uint32_t cycles) {
     psx_cycle_count += cycles;
     psx_serviced_cycle = psx_cycle_count;
-    sio_advance(cycles);
-    cdrom_advance(cycles);
-    dma_advance(cycles);
-    timers_advance(cycles);
-    interrupts_advance_cycles(cycles);
-    psx_spu_sample_event_service();
+    advance_each(EACH_DEVICE, cycles);
 }
 
 void walk_devices_to(uint64_t target) {
@@ -214,14 +250,12 @@ void psx_devices_mmio_sync(uint32_t) {
     }
 }
 
+uint32_t cycles_to_next_event() {
+    return nearest<&TimedDevice::to_irq>(EACH_DEVICE, i_mask);
+}
+
 uint32_t psx_idle_cycles_to_next_observable_event() {
-    uint32_t nearest = std::min({interrupts_cycles_to_vblank(), timers_cycles_to_irq(i_mask),
-                                 cdrom_cycles_to_irq(i_mask), dma_cycles_to_deliverable_irq(i_mask),
-                                 sio_cycles_to_irq(i_mask)});
-    if (i_mask & (1u << IRQ_SPU)) {
-        nearest = std::min(nearest, psx_spu_sample_event_cycles_to_next());
-    }
-    return std::max(nearest, 1u);
+    return std::max(nearest<&TimedDevice::to_change>(EACH_DEVICE, i_mask), 1u);
 }
 
 void psx_cycles_reset_for_boot() {

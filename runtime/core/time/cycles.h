@@ -75,7 +75,11 @@ void psx_devices_recompute_deadline(void);
 // The memory bus calls this before every port access.
 void psx_devices_mmio_sync(uint32_t phys);
 
-// Cycles until something could interrupt the CPU under the present I_MASK.
+// Cycles until any interrupt that I_MASK lets through can be raised.
+uint32_t cycles_to_next_event(void);
+
+// The same for code that waits: without those that the DMA controller holds back, but with every
+// VBlank.
 uint32_t psx_idle_cycles_to_next_observable_event(void);
 
 // ---- Lifecycle ----
