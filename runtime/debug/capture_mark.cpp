@@ -5,7 +5,7 @@
 
 #include "core/time/frame_count.h"
 #include "debug/display_ring.h"
-#include "debug/gpu_timeline.h"
+#include "debug/event_ring.h"
 #include "debug/present_images.h"
 #include "enhance/widescreen.h"
 #include "gpu/gpu_history.h"

@@ -7,9 +7,8 @@
 
 #include "core/code/function_trace.h"
 #include "core/memory/address_map.h"
-#include "debug/code_watches.h"
 #include "debug/pad_overrides.h"
-#include "debug/read_watch.h"
+#include "debug/watches.h"
 #include "support/environment.h"
 
 DebugServerSettings g_debug_server_settings;

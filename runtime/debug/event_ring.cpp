@@ -1,15 +1,20 @@
 #include "debug/event_ring.h"
 
+#include <algorithm>
+#include <iterator>
+#include <string>
+
 #include "codegen/overlay_diagnostics.h"
 #include "core/code/ram_dispatch.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "debug/report_file.h"
 #include "guest/dispatch_state.h"
-#include "support/json_text.h"
+#include "support/c_results.h"
+#include "support/json_values.h"
 #include "support/large_pages.h"
-#include "support/record_ring.h"
 
 namespace {
 
@@ -23,6 +28,8 @@ struct Event {
     uint32_t value;
     uint16_t kind;
     uint8_t mode, detail;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
 };
 
 alignas(LARGE_PAGE) RecordRing<Event, 65536> s_ring;
@@ -39,17 +46,10 @@ const char* mode_name(uint32_t mode) {
     return NAMES[mode < std::size(NAMES) ? mode : 0];
 }
 
-template <typename Text>
-void write_event(Text& text, uint64_t index) {
-    const Event& event = s_ring[index];
-    text.format(
-        "{\"seq\":%llu,\"cycle\":%llu,\"kind\":\"%s\",\"mode\":\"%s\",\"pc\":\"0x%08X\","
-        "\"func\":\"0x%08X\",\"ovl\":\"0x%08X\",\"istat\":\"0x%08X\",\"imask\":\"0x%08X\","
-        "\"detail\":%u,\"aux\":\"0x%08X\"}",
-        static_cast<unsigned long long>(index), static_cast<unsigned long long>(event.cycle),
-        kind_name(event.kind), mode_name(event.mode), event.store_pc, event.function, event.overlay,
-        event.i_stat, event.i_mask, event.detail, event.value);
-}
+struct {
+    GpuTimeline ring;
+    bool frozen;
+} s_timeline;
 
 }  // namespace
 
@@ -69,6 +69,20 @@ void event_ring_record_aux(int kind, int detail, uint32_t value) {
                 .detail = uint8_t(detail)});
 }
 
+void Event::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"cycle", cycle},
+            {"kind", kind_name(kind)},
+            {"mode", mode_name(mode)},
+            {"pc", hex(store_pc)},
+            {"func", hex(function)},
+            {"ovl", hex(overlay)},
+            {"istat", hex(i_stat)},
+            {"imask", hex(i_mask)},
+            {"detail", detail},
+            {"aux", hex(value)}});
+}
+
 void event_ring_install() {
     keep_in_large_pages(s_ring);
 }
@@ -83,11 +97,12 @@ void event_ring_clear() {
 
 int event_ring_dump_file(const char* path) {
     ReportFile file(path ? path : "event_ring.json");
-    file.text("[");
+    std::string events;
     for (uint64_t i = s_ring.oldest(); i < s_ring.total(); i++) {
-        file.text(i == s_ring.oldest() ? "" : ",\n");
-        write_event(file, i);
+        events += i == s_ring.oldest() ? "[" : ",\n";
+        append(events, fields_of(s_ring[i], i));
     }
+    file.text(events.empty() ? "[" : events.c_str());
     file.text("]\n");
     return file.save() ? int(s_ring.total() - s_ring.oldest()) : -1;
 }
@@ -95,14 +110,37 @@ int event_ring_dump_file(const char* path) {
 int event_ring_dump_json(char* text, int size, int count) {
     constexpr int DEFAULT_COUNT = 256;
     constexpr size_t ROOM_FOR_ONE = 600;
-    JsonBuffer json(text, size_t(size));
-    json.format("{\"total\":%llu,\"events\":[", static_cast<unsigned long long>(s_ring.total()));
+    std::string json = "{\"total\":" + std::to_string(s_ring.total()) + ",\"events\":[";
     const uint64_t first = s_ring.newest_from(uint64_t(count > 0 ? count : DEFAULT_COUNT));
-    for (uint64_t i = first; i < s_ring.total() && size_t(size) - json.length() >= ROOM_FOR_ONE;
+    for (uint64_t i = first; i < s_ring.total() && json.size() + ROOM_FOR_ONE <= size_t(size);
          i++) {
-        json.text(i == first ? "" : ",");
-        write_event(json, i);
+        json += i == first ? "" : ",";
+        append(json, fields_of(s_ring[i], i));
     }
-    json.text("]}");
-    return int(json.length());
+    copy_text(text, size, json + "]}");
+    return int(std::min(json.size() + 2, size_t(size) - 1));
+}
+
+// ---- GPU and display ----
+
+void gpu_timeline_note(int kind, uint32_t first, uint32_t second) {
+    if (!s_timeline.frozen) {
+        s_timeline.ring.add(
+            {psx_cycle_count, uint32_t(s_frame_count), first, second, uint8_t(kind)});
+    }
+}
+
+void gpu_timeline_set_frozen(int on) {
+    s_timeline.frozen = on != 0;
+}
+
+const GpuTimeline& gpu_timeline_get() {
+    return s_timeline.ring;
+}
+
+const char* gpu_timeline_kind_name(int kind) {
+    static constexpr const char* NAMES[] = {
+        "?",      "vblank",  "disp_start",   "draw_area",    "ll_start",
+        "ll_end", "present", "present_skip", "disp_capture", "fill"};
+    return NAMES[kind > 0 && kind < int(std::size(NAMES)) ? kind : 0];
 }

@@ -1,16 +1,17 @@
-// The last 65536 interrupt, DMA and scheduling events, for reports and the debug server. Devices
-// record them through debug/hooks.h; detail and value are theirs to choose. Emulation thread only.
+// What happened in the console lately, with its guest time: a ring of interrupt, DMA and scheduling
+// events, and one of what the GPU and the display did. Devices record them through debug/hooks.h.
+// Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/record_ring.h"
 
-PSX_C_BEGIN
+// ---- Interrupts, DMA and scheduling; detail and value are the device's to choose ----
 
-void event_ring_install(void);  // before the first event
-uint64_t event_ring_total(void);
-void event_ring_clear(void);
+void event_ring_install();  // before the first event
+uint64_t event_ring_total();
+void event_ring_clear();
 
 // All that are kept, as a JSON array. Null: event_ring.json in the working directory. Returns how
 // many; -1 when the file cannot be written.
@@ -19,4 +20,16 @@ int event_ring_dump_file(const char* path);
 // The newest `count` (0 or less: 256) as a JSON object. Returns its length.
 int event_ring_dump_json(char* text, int size, int count);
 
-PSX_C_END
+// ---- GPU and display ----
+
+struct GpuTimelineEvent {
+    uint64_t cycle;
+    uint32_t frame;
+    uint32_t first, second;  // depend on the kind
+    uint8_t kind;            // GPU_TIMELINE_...
+};
+using GpuTimeline = RecordRing<GpuTimelineEvent, 32768>;
+
+void gpu_timeline_set_frozen(int on);  // nothing is added while it is set
+const GpuTimeline& gpu_timeline_get();
+const char* gpu_timeline_kind_name(int kind);

@@ -70,7 +70,7 @@ void debug_server_shutdown(void);
 // Who watches: bits of g_ram_read_watch_active, one of the gates that keep generated code from
 // reading RAM by itself.
 enum {
-    READ_WATCH_RANGE = 1,  // debug/read_watch.h
+    READ_WATCH_RANGE = 1,  // debug/watches.h
     READ_WATCH_PARITY = 2  // the parity trace below
 };
 
@@ -79,7 +79,7 @@ void debug_server_trace_ram_read_watch(uint32_t offset, uint32_t value);
 
 // ---- Addresses that the guest reaches: PC probes, cycle watch, BIOS calls ----
 
-// Which ones, for debug/code_watches.cpp. While any is armed no block passes its checks over.
+// Which ones, for debug/watches.cpp. While any is armed no block passes its checks over.
 extern int g_code_watches_armed;
 
 void code_watches_reached(const CPUState* cpu, uint32_t pc);

@@ -7,6 +7,8 @@
 #include "core/memory/address_map.h"
 #include "debug/hooks.h"
 
+int g_device_trace_armed = 0;
+
 namespace {
 
 constexpr uint32_t THREAD_BLOCKS = 0x108;  // where the kernel keeps its pointer to them
@@ -22,6 +24,8 @@ struct {
     ParityTraceRing ring;
     ParityReadRing reads;
 } s;
+
+DeviceTraceRing s_requests;
 
 void set_read_watch(bool on) {
     g_ram_read_watch_active &= ~READ_WATCH_PARITY;
@@ -136,4 +140,41 @@ const char* parity_kind_str(uint32_t kind) {
     static constexpr const char* NAMES[] = {"dispatch", "changethread", "rfe",    "yield",
                                             "save",     "restore",      "trigger"};
     return kind < std::size(NAMES) ? NAMES[kind] : "?";
+}
+
+// ---- Interrupt requests ----
+
+void device_trace_arm(int on) {
+    g_device_trace_armed = on != 0;
+}
+
+void device_trace_request_seen(uint32_t line, uint32_t value) {
+    s_requests.add({parity_host_cycle(), parity_host_frame(), line, value});
+}
+
+void device_trace_reset() {
+    s_requests.clear();
+}
+
+int device_trace_is_armed() {
+    return g_device_trace_armed;
+}
+
+const DeviceTraceRing& device_trace_get() {
+    return s_requests;
+}
+
+const char* device_source_str(uint32_t line) {
+    static constexpr const char* NAMES[] = {"vblank", "gpu",  "cdrom", "dma", "timer0", "timer1",
+                                            "timer2", "sio0", "sio1",  "spu", "pio"};
+    return line < std::size(NAMES) ? NAMES[line] : "?";
+}
+
+void DeviceTraceEntry::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"cycle", cycle},
+            {"frame", frame},
+            {"srcn", line},
+            {"src", device_source_str(line)},
+            {"detail", value}});
 }

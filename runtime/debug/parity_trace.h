@@ -1,9 +1,10 @@
-// What the parity trace of debug/hooks.h has recorded, for comparing two runs or two machines call
-// by call. Emulation thread only.
+// What the parity and device traces of debug/hooks.h have recorded, for comparing two runs or two
+// machines: call by call, and interrupt by interrupt. Emulation thread only.
 #pragma once
 
 #include <cstdint>
 
+#include "support/json_values.h"
 #include "support/record_ring.h"
 
 enum { PARITY_WATCHED_WORDS = 6 };
@@ -43,3 +44,20 @@ int parity_trace_is_frozen();
 const ParityTraceRing& parity_trace_get();
 const ParityReadRing& parity_trace_reads_get();
 const char* parity_kind_str(uint32_t kind);
+
+// ---- Interrupt requests, in the order in which the devices made them ----
+
+struct DeviceTraceEntry {
+    uint64_t cycle;
+    uint32_t frame;
+    uint32_t line;   // IRQ_...
+    uint32_t value;  // who asked
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using DeviceTraceRing = RecordRing<DeviceTraceEntry, 1 << 20>;
+
+void device_trace_reset();
+int device_trace_is_armed();
+const DeviceTraceRing& device_trace_get();
+const char* device_source_str(uint32_t line);

@@ -32,3 +32,10 @@ int text_width(const BitmapFont& font, int scale, std::string_view text);
 
 // UTF-8 as the fonts can show it: dashes as "-", any other character that they lack as "?".
 std::string drawable_text(std::string_view utf8);
+
+// The signs on the buttons of the console's pad, to say in menus what each of them does. They are
+// 19 pixels wide and stand around the row `center`.
+void draw_dpad_sign(const Canvas& canvas, int x, int center);
+void draw_cross_sign(const Canvas& canvas, int x, int center);
+void draw_square_sign(const Canvas& canvas, int x, int center);
+void draw_circle_sign(const Canvas& canvas, int x, int center);

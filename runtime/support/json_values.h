@@ -72,6 +72,10 @@ Value numbers(const T (&items)[Count]) {
     return numbers(items, Count);
 }
 
+inline void append(std::string& out, const Value& value) {
+    value.write(out, value);
+}
+
 // "name":value and so on, with commas between them.
 void write_members(std::string& out, std::initializer_list<Member> members);
 

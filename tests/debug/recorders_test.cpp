@@ -13,7 +13,6 @@
 #include "debug/card_trace.h"
 #include "debug/event_ring.h"
 #include "debug/frame_trace_export.h"
-#include "debug/gpu_timeline.h"
 #include "debug/guest_cycles.h"
 #include "debug/hooks.h"
 #include "debug/host_spans.h"

@@ -18,7 +18,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "core/time/frame_count.h"
-#include "debug/code_watches.h"
+#include "debug/watches.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_game.h"
 #include "enhance/widescreen_sites.h"

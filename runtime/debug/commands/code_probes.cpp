@@ -2,7 +2,7 @@
 // takes, who comes by, and with which registers.
 #include "core/memory/address_map.h"
 #include "core/time/frame_count.h"
-#include "debug/code_watches.h"
+#include "debug/watches.h"
 
 #include "debug/commands/command.h"
 

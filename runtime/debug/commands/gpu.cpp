@@ -3,7 +3,7 @@
 #include "gpu/gpu_ports.h"
 
 #include "debug/commands/command.h"
-#include "debug/gpu_timeline.h"
+#include "debug/event_ring.h"
 #include "debug/hooks.h"
 #include "enhance/tile_columns.h"
 #include "enhance/view_cone.h"

@@ -8,7 +8,7 @@
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "debug/hooks.h"
-#include "debug/read_watch.h"
+#include "debug/watches.h"
 #include "gpu/gpu_ports.h"
 
 namespace {

@@ -13,7 +13,6 @@
 #include "core/time/idle_skip.h"
 #include "core/time/vsync_fast_path.h"
 #include "debug/commands/command.h"
-#include "debug/device_trace.h"
 #include "debug/guest_cycles.h"
 #include "debug/hooks.h"
 #include "debug/latency.h"

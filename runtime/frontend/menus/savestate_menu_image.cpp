@@ -10,7 +10,6 @@
 #include "input/host_keymap.h"
 #include "state/save_slots.h"
 #include "support/canvas.h"
-#include "support/pad_signs.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "debug/code_watches.h"
+#include "debug/watches.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -10,6 +10,7 @@
 #include "core/cpu/interrupt_checks.h"
 #include "core/memory/address_map.h"
 #include "core/time/cycles.h"
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "guest/dispatch_state.h"
 
@@ -142,6 +143,27 @@ void follow_bios_call(uint32_t pc) {
         call.handler = pc;
     }
     way.under_way = way.jumps < 2 && physical != psx_physical(call.ra);
+}
+
+// ---- Reads ----
+
+struct {
+    uint32_t first, end;
+    int64_t frame = -1;
+    uint32_t count, missed;
+    WatchedRead reads[WATCHED_READS_KEPT];
+} s_reads;
+
+void record_read(uint32_t offset, uint32_t value) {
+    if (offset < s_reads.first || offset >= s_reads.end || s_reads.frame < 0 ||
+        uint64_t(s_reads.frame) != s_frame_count) {
+        return;
+    }
+    if (s_reads.count < WATCHED_READS_KEPT) {
+        s_reads.reads[s_reads.count++] = {psx_get_cycle_count(), offset, value};
+    } else {
+        s_reads.missed++;
+    }
 }
 
 }  // namespace
@@ -286,4 +308,38 @@ void BiosCall::list_fields(uint64_t call, JsonObject& to) const {
 uint64_t bios_calls_count(uint32_t table, uint32_t number) {
     const uint32_t row = (table - 0xA0) >> 4;
     return row < 3 && number < 256 ? s.bios_call_counts[row][number] : 0;
+}
+
+void debug_server_trace_ram_read_watch(uint32_t offset, uint32_t value) {
+    if (g_ram_read_watch_active & READ_WATCH_RANGE) {
+        record_read(offset, value);
+    }
+    if (g_ram_read_watch_active & READ_WATCH_PARITY) {
+        parity_trace_note_read(offset, value);
+    }
+}
+
+void read_watch_set_range(uint32_t first, uint32_t end) {
+    s_reads.first = first;
+    s_reads.end = end;
+    g_ram_read_watch_active &= ~READ_WATCH_RANGE;
+    g_ram_read_watch_active |= first < end ? READ_WATCH_RANGE : 0;
+}
+
+void read_watch_set_frame(int64_t frame) {
+    s_reads.frame = frame;
+    s_reads.count = s_reads.missed = 0;
+}
+
+int64_t read_watch_frame() {
+    return s_reads.frame;
+}
+
+uint32_t read_watch_get(const WatchedRead** reads) {
+    *reads = s_reads.reads;
+    return s_reads.count;
+}
+
+uint32_t read_watch_missed() {
+    return s_reads.missed;
 }

@@ -1,8 +1,9 @@
 // What the guest does at chosen addresses: probes count arrivals and keep registers, the cycle
 // watch measures the guest time between two places, and the list of BIOS calls tells who asked the
-// kernel for what. Compiled code shows where its blocks begin: functions, the targets of branches,
-// the places behind calls. Interpreted code shows every instruction. What a mod runs in place of
-// guest code they do not see. Emulation thread only.
+// kernel for what, and the read watch lists the loads from a piece of RAM. Compiled code shows
+// where its blocks begin: functions, the targets of branches, the places behind calls. Interpreted
+// code shows every instruction. What a mod runs in place of guest code they do not see. Emulation
+// thread only.
 #pragma once
 
 #include <cstdint>
@@ -103,3 +104,24 @@ using BiosCallRing = RecordRing<BiosCall, 65536>;
 void bios_calls_arm(int on);
 const BiosCallRing& bios_calls_get();
 uint64_t bios_calls_count(uint32_t table, uint32_t number);
+
+// ---- Reads of a piece of RAM during one frame ----
+// While there is something to watch, all loads go through the memory bus.
+
+enum { WATCHED_READS_KEPT = 400000 };  // the first ones; the rest is only counted
+
+struct WatchedRead {
+    uint64_t cycle;
+    uint32_t offset;  // in RAM, of the word
+    uint32_t value;
+};
+
+// RAM offsets from `first` up to `end`; none when there is nothing between them.
+void read_watch_set_range(uint32_t first, uint32_t end);
+
+// The frame to record, by s_frame_count; -1: none. Forgets what was recorded.
+void read_watch_set_frame(int64_t frame);
+int64_t read_watch_frame();
+
+uint32_t read_watch_get(const WatchedRead** reads);  // returns how many
+uint32_t read_watch_missed();
