@@ -334,6 +334,7 @@ void cdrom_write(uint32_t address, uint8_t value) {
 }
 
 void cdrom_advance(uint32_t cycles) {
+    ASSERT_DOOR(on_emulation_thread());
     present_lid_error();
     close_lid_if_due();
     present_interrupt();

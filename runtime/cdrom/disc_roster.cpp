@@ -6,6 +6,7 @@
 
 #include "cdrom/drive.h"
 #include "state/hooks.h"
+#include "support/assertions.h"
 
 namespace {
 
@@ -21,6 +22,7 @@ Roster roster;
 }  // namespace
 
 void cdrom_disc_roster_set(const char* const* paths, int count, int selected) {
+    ASSERT_DOOR(count >= 0 && selected >= 0 && on_emulation_thread());
     roster = {};
     for (int i = 0; paths && i < count && roster.paths.size() < MOST_DISCS; ++i) {
         if (paths[i] && std::strlen(paths[i]) < PATH_BYTES) {

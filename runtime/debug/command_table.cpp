@@ -2,6 +2,7 @@
 
 #include "debug/commands/command.h"
 #include "state/state_fields.h"
+#include "support/assertions.h"
 
 void reply_no_records(const char*, Reply& reply) {
     reply.add({{"total", 0}, {"available", 0}, {"entries", list({})}, {"emitted", 0}});
@@ -52,6 +53,7 @@ static void add_fields(Reply& reply, const StateView& device) {
 }
 
 void run_debug_command(const Command& command, const char* request, Reply& reply) {
+    ASSERT_DOOR(request && on_emulation_thread());
     command.run(request, reply);
     if (command.device && json_get_int(request, "fields", 0)) {
         add_fields(reply, view_device(command.device));

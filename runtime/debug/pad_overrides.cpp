@@ -6,6 +6,7 @@
 #include "debug/frame_history.h"
 #include "debug/hooks.h"
 #include "input/pad_protocol.h"
+#include "support/assertions.h"
 
 PadOverrides g_pad_overrides;
 int g_pad_overrides_active = 0, g_debug_turbo = 0;
@@ -73,6 +74,7 @@ void apply(int port) {
 }  // namespace
 
 void pad_overrides_apply() {
+    ASSERT_DOOR(on_emulation_thread());
     PadOverrides& o = g_pad_overrides;
     if (s_pads.frame != s_frame_count) {
         s_pads.frame = s_frame_count;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "support/assertions.h"
 #include "support/large_pages.h"
 
 // Each tap has one thread that writes and others that only look, so plain stores with the right
@@ -112,6 +113,8 @@ void audio_trace_pcm(uint32_t tap_number, const int16_t* frames, int count) {
 }
 
 void audio_trace_event(uint32_t type, uint32_t value, uint32_t level) {
+    ASSERT_DOOR(type >= AUDIO_EVENT_REGISTER && type <= AUDIO_EVENT_DMA_OUT &&
+                on_emulation_thread());
     s_events.add({
         .mixed_frames = s.taps[AUDIO_TAP_SPU_OUT].frames.load(std::memory_order_relaxed),
         .frame = s.frame.load(std::memory_order_relaxed),

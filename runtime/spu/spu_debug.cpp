@@ -5,6 +5,7 @@
 #include "core/time/frame_count.h"
 #include "spu/spu_mixer.h"
 #include "spu/spu_state.h"
+#include "support/assertions.h"
 
 namespace {
 
@@ -33,6 +34,8 @@ int32_t main_volume(uint32_t side) {
 }  // namespace
 
 void spu_record_event(uint32_t kind, uint32_t voice, uint32_t address) {
+    ASSERT_DOOR(kind >= SPU_EVENT_KEY_ON && kind <= SPU_EVENT_IRQ &&
+                (voice < SPU_VOICES || voice == SPU_EVENT_NO_VOICE));
     SpuEvent event = {};
     event.frame = uint32_t(s_frame_count);
     event.kind = uint8_t(kind);

@@ -8,6 +8,7 @@
 #include "spu/smooth_mix.h"
 #include "spu/spu_reverb.h"
 #include "spu/spu_voices.h"
+#include "support/assertions.h"
 #include "support/bytes.h"
 
 StereoRing<SPU_CD_FRAMES> g_spu_cd;
@@ -114,6 +115,7 @@ void count_levels(uint32_t frames) {
 }  // namespace
 
 void spu_catch_up() {
+    ASSERT_DOOR(on_emulation_thread());
     const uint64_t now = psx_get_cycle_count();
     if (!g_spu.clock_set || now < g_spu.mixed_cycle) {  // a state load may go back in time
         g_spu.clock_set = true;
@@ -168,6 +170,7 @@ uint32_t spu_output_available() {
 }
 
 uint32_t spu_output_pop(int16_t* frames, uint32_t max) {
+    ASSERT_DOOR(frames && on_emulation_thread());
     return s.output.pop(frames, max);
 }
 

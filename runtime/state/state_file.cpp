@@ -17,6 +17,7 @@
 #include "mods/mod_snapshot.h"
 #include "spu/spu_mixer.h"
 #include "state/state_sections.h"
+#include "support/assertions.h"
 #include "support/bytes.h"
 #include "support/file_reader.h"
 #include "support/replace_file.h"
@@ -343,6 +344,7 @@ struct Capture {
 
 bool boot_state_write(const CPUState& cpu, StateIdentity identity, StateForm form,
                       StateBytes& state) {
+    ASSERT_DOOR(on_emulation_thread());
     try {
         return write_state(cpu, identity, form, state);
     } catch (const std::bad_alloc&) {
@@ -427,6 +429,7 @@ std::string boot_state_refusal(std::span<const uint8_t> state, StateIdentity ide
 
 bool boot_state_load(std::span<const uint8_t> state, StateIdentity identity, CPUState& cpu,
                      const StateLoadOptions& options, bool* halfway) {
+    ASSERT_DOOR(on_emulation_thread());
     try {
         return load_state(state, identity, cpu, options, halfway);
     } catch (const std::bad_alloc&) {

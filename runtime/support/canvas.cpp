@@ -1,5 +1,7 @@
 #include "support/canvas.h"
 
+#include "support/assertions.h"
+
 #include <algorithm>
 
 namespace {
@@ -35,6 +37,7 @@ char32_t next_character(std::string_view text, size_t& length) {
 }  // namespace
 
 void fill_rect(const Canvas& canvas, int x, int y, int width, int height, uint32_t color) {
+    ASSERT_DOOR(canvas.pixels && canvas.stride >= canvas.width);
     const int left = std::max(x, 0), right = std::min(x + width, canvas.width);
     const int top = std::max(y, 0), bottom = std::min(y + height, canvas.height);
     const uint32_t alpha = color >> 24;

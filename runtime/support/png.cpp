@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "support/assertions.h"
 #include "support/checksums.h"
 #include "support/replace_file.h"
 
@@ -52,6 +53,7 @@ std::vector<uint8_t> encode_png(const uint8_t* pixels, uint32_t width, uint32_t 
 
 bool write_png(const std::filesystem::path& path, const uint8_t* pixels, uint32_t width,
                uint32_t height, uint32_t channels, std::string* error) {
+    ASSERT_DOOR(pixels && width > 0 && height > 0 && (channels == 3 || channels == 4));
     std::vector<uint8_t> png = encode_png(pixels, width, height, channels);
     return replace_file(path, png.data(), png.size(), error);
 }

@@ -9,6 +9,9 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <utility>
+
+#include "support/assertions.h"
 
 template <typename Record, size_t Capacity>
 class RecordRing {
@@ -25,8 +28,11 @@ class RecordRing {
     uint64_t newest_from(uint64_t count) const {
         return std::max(oldest(), total_ - std::min(total_, count));
     }
-    const Record& operator[](uint64_t index) const { return records_[index % Capacity]; }
-    Record& operator[](uint64_t index) { return records_[index % Capacity]; }
+    const Record& operator[](uint64_t index) const {
+        ASSERT_DOOR(index < total_);  // older ones read as what took their place
+        return records_[index % Capacity];
+    }
+    Record& operator[](uint64_t index) { return const_cast<Record&>(std::as_const(*this)[index]); }
 
     // False for records that are overwritten or not written yet.
     bool keeps(uint64_t index) const { return index < total_ && index >= oldest(); }
