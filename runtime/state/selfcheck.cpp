@@ -11,6 +11,7 @@
 #include "core/code/function_trace.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
+#include "core/cpu/interrupt_records.h"
 #include "core/cpu/interrupts.h"
 #include "core/cpu/scheduler.h"
 #include "core/time/cycles.h"
@@ -335,7 +336,7 @@ void print_surroundings() {
         s.window, s.replay, psx_compiled_irq_resume_pc(), psx_last_irq_check_pc(),
         static_cast<unsigned long long>(psx_interrupt_total_checks()),
         psx_interrupt_fast_maintenance(), g_dirty_ram_code_gen,
-        static_cast<unsigned long long>(g_irqctx_seq), g_idle_skip_enabled,
+        static_cast<unsigned long long>(g_irqctx_ring.total()), g_idle_skip_enabled,
         overlay_loader_registered_count(), dirty_ram_text_diverged_pages(),
         static_cast<unsigned long long>(kernel.blessed),
         static_cast<unsigned long long>(kernel.rejected));

@@ -5,6 +5,7 @@
 
 #include "console_fixture.h"
 #include "core/cpu/guest_threads.h"
+#include "core/cpu/interrupt_records.h"
 #include "core/cpu/scheduler.h"
 #include "core/cpu/traps.h"
 #include "guest/bios_backends.h"
@@ -137,7 +138,7 @@ TEST_F(Exceptions, AHandlerMayBeInterruptedItself) {
     psx_irq_raise(IRQ_CDROM, 0);
     EXPECT_EQ(go_on_at(MAIN + 8), MAIN + 8);
     EXPECT_FALSE(psx_get_in_exception());
-    EXPECT_EQ(g_irqctx_ring[(g_irqctx_seq - 1) % IRQCTX_RING_SIZE].epc, HANDLER + 4);
+    EXPECT_EQ(g_irqctx_ring[g_irqctx_ring.total() - 1].epc, HANDLER + 4);
 }
 
 TEST_F(Exceptions, AGameMayBringItsOwnVector) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "core/cpu/exceptions.h"
+#include "core/cpu/interrupt_records.h"
 #include "core/cpu/interrupts.h"
 #include "core/memory/memory_bus.h"
 #include "guest/cpu_state.h"

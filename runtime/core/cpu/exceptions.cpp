@@ -30,8 +30,7 @@ uint64_t g_irq_deliver_count, g_vblank_deliver_count, g_cdrom_deliver_count;
 uint64_t g_exc_cycles_total, g_exc_exits_total;
 uint64_t g_exc_src_deliveries[EXC_SOURCES];
 uint64_t g_exc_src_cycles[EXC_SOURCES];
-IrqContextRecord g_irqctx_ring[IRQCTX_RING_SIZE];
-uint64_t g_irqctx_seq;
+RecordRing<IrqContextRecord, 4096> g_irqctx_ring;
 
 using namespace exceptions;
 
@@ -83,9 +82,7 @@ uint32_t handler_behind(CPUState* cpu, uint32_t vector) {
 }
 
 IrqContextRecord* start_record(const CPUState* cpu, uint32_t lines) {
-    IrqContextRecord* const record = &g_irqctx_ring[g_irqctx_seq % IRQCTX_RING_SIZE];
-    *record = {};
-    record->sequence = g_irqctx_seq++;
+    IrqContextRecord* const record = &g_irqctx_ring.add({});
     record->cycle = psx_cycle_count;
     record->frame = uint32_t(s_frame_count);
     record->istat = i_stat;
@@ -309,18 +306,46 @@ void exceptions_reset() {
 }
 
 void interrupts_log_last_vblank_irqctx(const char* tag) {
-    const uint64_t kept = g_irqctx_seq < IRQCTX_RING_SIZE ? g_irqctx_seq : IRQCTX_RING_SIZE;
-    for (uint64_t back = 1; back <= kept; back++) {
-        const IrqContextRecord& r = g_irqctx_ring[(g_irqctx_seq - back) % IRQCTX_RING_SIZE];
+    for (uint64_t i = g_irqctx_ring.total(); i-- > g_irqctx_ring.oldest();) {
+        const IrqContextRecord& r = g_irqctx_ring[i];
         if (r.vblank_pending) {
             fprintf(stderr,
                     "tessarune: rb irqctx %s vb seq=%llu cyc=%llu restored=0 same_thr=%u "
                     "reason=1 exit_pc=%08x epc=%08x v0_exit=%08x v0_saved=%08x v1_exit=%08x "
                     "v1_saved=%08x\n",
-                    tag ? tag : "?", static_cast<unsigned long long>(r.sequence),
+                    tag ? tag : "?", static_cast<unsigned long long>(i),
                     static_cast<unsigned long long>(r.cycle), r.same_thread, r.exit_pc, r.epc,
                     r.v0_exit, r.v0_saved, r.v1_exit, r.v1_saved);
             return;
         }
     }
+}
+
+void IrqContextRecord::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"cycle", cycle},
+            {"frame", frame},
+            {"vblank", vblank_pending},
+            {"d44", hex(word_79d44)},
+            {"cdrom_active", cdrom_dma},
+            {"dma_depth", int32_t(dma_depth)},
+            {"sr", hex(sr)},
+            {"istat", hex(istat)},
+            {"imask", hex(imask)},
+            {"take_pc", hex(epc)},
+            {"real_epc", hex(epc)},
+            {"exit_pc", hex(exit_pc)},
+            {"exit_reason", 1},
+            {"same_thread", same_thread},
+            {"restored", 0},
+            {"v0_exit", hex(v0_exit)},
+            {"v0_saved", hex(v0_saved)},
+            {"v1_exit", hex(v1_exit)},
+            {"v1_saved", hex(v1_saved)},
+            {"ra_exit", hex(ra_exit)},
+            {"ra_saved", hex(ra_saved)},
+            {"redirects", state_restores},
+            {"entry_sp", hex(sp_entry)},
+            {"pump_site", pump_site},
+            {"exit_cycle", exit_cycle}});
 }

@@ -93,7 +93,7 @@ int psx_irq_resume_context_snapshot_safe(void);
 void exceptions_reset(void);
 void exceptions_resync_after_restore(void);
 
-// ---- What reports read ----
+// ---- What reports read; core/cpu/interrupt_records.h has more ----
 
 extern uint64_t g_irq_deliver_count, g_vblank_deliver_count, g_cdrom_deliver_count;
 extern uint64_t g_exc_cycles_total, g_exc_exits_total;
@@ -102,31 +102,6 @@ extern uint64_t g_exc_cycles_total, g_exc_exits_total;
 #define EXC_SOURCES 12
 extern uint64_t g_exc_src_deliveries[EXC_SOURCES];
 extern uint64_t g_exc_src_cycles[EXC_SOURCES];
-
-typedef struct IrqContextRecord {
-    uint64_t sequence;
-    uint64_t cycle;
-    uint32_t frame;
-    uint32_t istat, imask;
-    uint32_t sr;          // before the delivery
-    uint32_t word_79d44;  // the guest word at 0x80079D44
-    uint32_t cdrom_dma;   // a CD-ROM transfer ran
-    uint32_t vblank_pending;
-    uint32_t dma_depth;
-    uint32_t epc, exit_pc;
-    uint32_t same_thread;  // the handler returned to the interrupted thread
-    uint32_t v0_exit, v0_saved;
-    uint32_t v1_exit, v1_saved;
-    uint32_t ra_exit, ra_saved;
-    uint32_t state_restores;
-    uint32_t sp_entry;
-    uint32_t pump_site;
-    uint64_t exit_cycle;
-} IrqContextRecord;
-
-#define IRQCTX_RING_SIZE 4096u
-extern IrqContextRecord g_irqctx_ring[IRQCTX_RING_SIZE];
-extern uint64_t g_irqctx_seq;
 
 // Prints the newest delivery of a VBlank to standard error. `tag` may be null.
 void interrupts_log_last_vblank_irqctx(const char* tag);

@@ -128,19 +128,4 @@ extern uint64_t g_shadow_mmio_hits;
 extern int32_t g_psx_track_last_store;
 extern uint32_t g_guest_last_store_addr, g_guest_last_store_val;
 
-// A change of I_MASK, for finding out who switched the card interrupt (bit 7).
-typedef struct ImaskTraceEntry {
-    uint32_t old_mask, new_mask;
-    uint32_t function;  // guest function that ran
-    uint32_t store_pc;
-    uint8_t width;  // bits of the access
-    uint8_t bit7_set, bit7_cleared;
-    uint8_t in_exception;
-} ImaskTraceEntry;
-
-#define IMASK_TRACE_SIZE 4096u
-const ImaskTraceEntry* memory_get_imask_trace(uint32_t* next_index, uint64_t* total);
-uint64_t memory_get_imask_bit7_set_count(void);
-uint64_t memory_get_imask_bit7_clear_count(void);
-
 PSX_C_END

@@ -4,6 +4,7 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "core/cpu/exceptions.h"
+#include "core/cpu/interrupt_records.h"
 #include "core/cpu/interrupts.h"
 #include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
@@ -39,9 +40,7 @@ constexpr uint32_t SPU_CONTROL = 0x1F801DAA;
 struct Ports {
     uint32_t memory_control[16];
     uint32_t ram_size;
-    ImaskTraceEntry imask_trace[IMASK_TRACE_SIZE];
-    uint32_t imask_trace_next;
-    uint64_t imask_trace_total;
+    ImaskTrace imask_trace;
     uint64_t imask_bit7_sets, imask_bit7_clears;
 } s;
 
@@ -302,11 +301,8 @@ void interrupt_write_mask_masked(uint32_t value, uint32_t mask, uint32_t width) 
 
     const bool card_on = new_mask & ~old_mask & CARD_BIT;
     const bool card_off = old_mask & ~new_mask & CARD_BIT;
-    s.imask_trace[s.imask_trace_next] = {
-        old_mask, new_mask, g_debug_current_func_addr,      g_debug_last_store_pc, uint8_t(width),
-        card_on,  card_off, uint8_t(psx_get_in_exception())};
-    s.imask_trace_next = (s.imask_trace_next + 1) % IMASK_TRACE_SIZE;
-    s.imask_trace_total++;
+    s.imask_trace.add({old_mask, new_mask, g_debug_current_func_addr, g_debug_last_store_pc,
+                       uint8_t(width), card_on, card_off, uint8_t(psx_get_in_exception())});
     s.imask_bit7_sets += card_on;
     s.imask_bit7_clears += card_off;
 
@@ -314,10 +310,19 @@ void interrupt_write_mask_masked(uint32_t value, uint32_t mask, uint32_t width) 
     psx_irq_refresh_cause_ip2();
 }
 
-const ImaskTraceEntry* memory_get_imask_trace(uint32_t* next_index, uint64_t* total) {
-    set_result(next_index, s.imask_trace_next);
-    set_result(total, s.imask_trace_total);
+const ImaskTrace& memory_get_imask_trace() {
     return s.imask_trace;
+}
+
+void ImaskTraceEntry::list_fields(uint64_t, JsonObject& to) const {
+    to.add({{"old", hex(old_mask, 3)},
+            {"new", hex(new_mask, 3)},
+            {"func", hex(function)},
+            {"pc", hex(store_pc)},
+            {"w", width / 8},
+            {"b7s", bit7_set},
+            {"b7c", bit7_cleared},
+            {"exc", in_exception}});
 }
 
 uint64_t memory_get_imask_bit7_set_count() {

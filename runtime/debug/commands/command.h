@@ -39,11 +39,6 @@ uint64_t first_of_newest(const char* request, const Ring& ring, int usual,
     return ring.newest_from(uint64_t(json_get_count(request, key, usual, 1, most)));
 }
 
-// The first of the newest `count` records of a ring that keeps so many.
-inline uint64_t newest_from(uint64_t total, uint64_t kept, uint64_t count) {
-    return total - std::min({total, kept, count});
-}
-
 // For traces that this system does not keep: tools that ask for them find them empty.
 void reply_no_records(const char* request, Reply& reply);
 inline void reply_done(const char*, Reply&) {}

@@ -13,7 +13,7 @@ uint64_t first_record(const char* request, uint64_t oldest) {
 
 void handle_host_span_ring(const char* request, Reply& reply) {
     const uint64_t total = host_span_total();
-    const uint64_t oldest = newest_from(total, HOST_SPANS_KEPT, HOST_SPANS_KEPT);
+    const uint64_t oldest = total - std::min<uint64_t>(total, HOST_SPANS_KEPT);
     const uint32_t most = uint32_t(json_get_count(request, "n", 4096, 1, HOST_SPANS_KEPT));
     reply.add({{"total", total}, {"oldest", oldest}, {"now_us", host_clock_us()}});
     ReplyList events(reply, "events");
@@ -29,7 +29,7 @@ void handle_host_span_ring(const char* request, Reply& reply) {
 void handle_frame_wall_ring(const char* request, Reply& reply) {
     constexpr int STRIDE = 6;
     const uint64_t total = host_frame_stamp_total();
-    const uint64_t oldest = newest_from(total, HOST_FRAMES_KEPT, HOST_FRAMES_KEPT);
+    const uint64_t oldest = total - std::min<uint64_t>(total, HOST_FRAMES_KEPT);
     const uint64_t first = first_record(request, oldest);
     const uint32_t most = uint32_t(json_get_count(request, "n", 20000, 1, HOST_FRAMES_KEPT));
     reply.add({{"total", total},

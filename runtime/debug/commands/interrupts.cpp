@@ -3,6 +3,7 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "core/cpu/exceptions.h"
+#include "core/cpu/interrupt_records.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "core/time/frame_count.h"
@@ -137,43 +138,10 @@ void handle_dma_cdrom_history(const char* request, Reply& reply) {
 // ---- Interrupts that were taken ----
 
 void handle_irqctx_ring(const char* request, Reply& reply) {
-    const FrameWindow frames = json_get_frames(request);
-    const int count = json_get_count(request, "count", 128, 1, IRQCTX_RING_SIZE);
-    reply.add({{"total", g_irqctx_seq}});
+    const auto& ring = g_irqctx_ring;
+    reply.add({{"total", ring.total()}});
     ReplyList entries(reply, "entries");
-    for (uint64_t i = newest_from(g_irqctx_seq, IRQCTX_RING_SIZE, uint64_t(count));
-         i < g_irqctx_seq; i++) {
-        const IrqContextRecord& e = g_irqctx_ring[i % IRQCTX_RING_SIZE];
-        if (!frames.holds(e.frame)) {
-            continue;
-        }
-        entries.add({{"seq", e.sequence},
-                     {"cycle", e.cycle},
-                     {"frame", e.frame},
-                     {"vblank", e.vblank_pending},
-                     {"d44", hex(e.word_79d44)},
-                     {"cdrom_active", e.cdrom_dma},
-                     {"dma_depth", int32_t(e.dma_depth)},
-                     {"sr", hex(e.sr)},
-                     {"istat", hex(e.istat)},
-                     {"imask", hex(e.imask)},
-                     {"take_pc", hex(e.epc)},
-                     {"real_epc", hex(e.epc)},
-                     {"exit_pc", hex(e.exit_pc)},
-                     {"exit_reason", 1},
-                     {"same_thread", e.same_thread},
-                     {"restored", 0},
-                     {"v0_exit", hex(e.v0_exit)},
-                     {"v0_saved", hex(e.v0_saved)},
-                     {"v1_exit", hex(e.v1_exit)},
-                     {"v1_saved", hex(e.v1_saved)},
-                     {"ra_exit", hex(e.ra_exit)},
-                     {"ra_saved", hex(e.ra_saved)},
-                     {"redirects", e.state_restores},
-                     {"entry_sp", hex(e.sp_entry)},
-                     {"pump_site", e.pump_site},
-                     {"exit_cycle", e.exit_cycle}});
-    }
+    entries.add_records(ring, first_of_newest(request, ring, 128), json_get_frames(request));
     entries.end("emitted");
 }
 
@@ -183,7 +151,7 @@ void handle_irq_exc_stats(const char*, Reply& reply) {
                                                   "sio1",   "spu",  "lightpen", "sw"};
     reply.add({{"cycle", psx_get_cycle_count()},
                {"frame", s_frame_count},
-               {"deliveries", g_irqctx_seq},
+               {"deliveries", g_irqctx_ring.total()},
                {"exits", g_exc_exits_total},
                {"exc_cycles", g_exc_cycles_total}});
     Reply sources;
@@ -195,31 +163,16 @@ void handle_irq_exc_stats(const char*, Reply& reply) {
 }
 
 void handle_imask_trace(const char* request, Reply& reply) {
-    uint32_t next;
-    uint64_t total;
-    const ImaskTraceEntry* ring = memory_get_imask_trace(&next, &total);
+    const ImaskTrace& trace = memory_get_imask_trace();
     const bool only_cleared = json_get_int(request, "only_b7c", 0) != 0;
-    const uint64_t count =
-        std::min({uint64_t(json_get_count(request, "count", 64, 1, IMASK_TRACE_SIZE)), total,
-                  uint64_t(IMASK_TRACE_SIZE)});
+    const uint64_t first = first_of_newest(request, trace, 64);
     reply.add({{"bit7_sets", memory_get_imask_bit7_set_count()},
                {"bit7_clears", memory_get_imask_bit7_clear_count()},
-               {"total", total},
-               {"count", count}});
-    ReplyList entries(reply, "entries");
-    for (uint64_t i = 0; i < count; i++) {
-        const ImaskTraceEntry& e = ring[(next + IMASK_TRACE_SIZE - count + i) % IMASK_TRACE_SIZE];
-        if (!only_cleared || e.bit7_cleared) {
-            entries.add({{"old", hex(e.old_mask, 3)},
-                         {"new", hex(e.new_mask, 3)},
-                         {"func", hex(e.function)},
-                         {"pc", hex(e.store_pc)},
-                         {"w", e.width / 8},
-                         {"b7s", e.bit7_set},
-                         {"b7c", e.bit7_cleared},
-                         {"exc", e.in_exception}});
-        }
-    }
+               {"total", trace.total()},
+               {"count", trace.total() - first}});
+    ReplyList(reply, "entries").add_records(trace, first, [=](const ImaskTraceEntry& e) {
+        return !only_cleared || e.bit7_cleared;
+    });
 }
 
 // ---- How long the CPU stood still for ordering tables ----

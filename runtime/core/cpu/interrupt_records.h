@@ -1,0 +1,47 @@
+// The interrupts that the CPU took lately, and the changes of their mask, for reports and the debug
+// server. Emulation thread only.
+#pragma once
+
+#include <cstdint>
+
+#include "support/json_values.h"
+#include "support/record_ring.h"
+
+struct IrqContextRecord {
+    uint64_t cycle;
+    uint32_t frame;
+    uint32_t istat, imask;
+    uint32_t sr;          // before the delivery
+    uint32_t word_79d44;  // the guest word at 0x80079D44
+    uint32_t cdrom_dma;   // a CD-ROM transfer ran
+    uint32_t vblank_pending;
+    uint32_t dma_depth;
+    uint32_t epc, exit_pc;
+    uint32_t same_thread;  // the handler returned to the interrupted thread
+    uint32_t v0_exit, v0_saved;
+    uint32_t v1_exit, v1_saved;
+    uint32_t ra_exit, ra_saved;
+    uint32_t state_restores;
+    uint32_t sp_entry;
+    uint32_t pump_site;
+    uint64_t exit_cycle;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+extern RecordRing<IrqContextRecord, 4096> g_irqctx_ring;
+
+// A change of I_MASK, for finding out who switched the card interrupt (bit 7).
+struct ImaskTraceEntry {
+    uint32_t old_mask, new_mask;
+    uint32_t function;  // guest function that ran
+    uint32_t store_pc;
+    uint8_t width;  // bits of the access
+    uint8_t bit7_set, bit7_cleared;
+    uint8_t in_exception;
+
+    void list_fields(uint64_t number, JsonObject& to) const;
+};
+using ImaskTrace = RecordRing<ImaskTraceEntry, 4096>;
+const ImaskTrace& memory_get_imask_trace();
+uint64_t memory_get_imask_bit7_set_count();
+uint64_t memory_get_imask_bit7_clear_count();
