@@ -1,10 +1,9 @@
 #include "codegen/overlay_diagnostics.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdio>
 #include <iterator>
-#include <memory>
+#include <string>
 
 #include "codegen/overlay_dump.h"
 #include "codegen/overlay_loader.h"
@@ -14,6 +13,8 @@
 #include "core/time/cycles.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 using ULL = unsigned long long;
 
@@ -24,25 +25,29 @@ int g_overlay_fp_enabled;
 namespace {
 
 struct NativeFingerprint {
-    uint64_t sequence, cycle;
+    uint64_t cycle;
     uint32_t address, in_crc, out_crc;
     int kind;  // 1: native
     PsxRegisterSnapshot in, out;
+
+    void list_fields(uint64_t number, JsonObject& to) const {
+        to.add({{"seq", number},
+                {"cycle", cycle},
+                {"addr", hex(address)},
+                {"in", hex(in_crc)},
+                {"out", hex(out_crc)},
+                {"native", kind},
+                {"in_regs", words_of(in)},
+                {"out_regs", words_of(out)}});
+    }
+
+  private:
+    static Value words_of(const PsxRegisterSnapshot& registers) {
+        return hex_words(reinterpret_cast<const uint32_t*>(&registers), sizeof registers / 4);
+    }
 };
 
-constexpr size_t FINGERPRINTS_KEPT = 65536;
-
-struct {
-    std::unique_ptr<std::array<NativeFingerprint, FINGERPRINTS_KEPT>> records;
-    uint64_t count;
-} s_fp;
-
-void write_words(FILE* file, const PsxRegisterSnapshot& registers) {
-    for (const uint32_t& word : registers.gpr) {
-        std::fprintf(file, "\"0x%08X\",", word);
-    }
-    std::fprintf(file, "\"0x%08X\",\"0x%08X\"", registers.hi, registers.lo);
-}
+RecordRing<NativeFingerprint, 65536> s_fingerprints;
 
 }  // namespace
 
@@ -58,18 +63,14 @@ uint32_t overlay_regs_crc(const PsxRegisterSnapshot* registers) {
 
 void overlay_fp_log(uint32_t pc, const PsxRegisterSnapshot* before, const CPUState* after,
                     int ran_native) {
-    if (!s_fp.records) {
-        s_fp.records = std::make_unique<std::array<NativeFingerprint, FINGERPRINTS_KEPT>>();
-    }
-    NativeFingerprint& record = (*s_fp.records)[s_fp.count % FINGERPRINTS_KEPT];
-    record = {.sequence = s_fp.count++,
-              .cycle = psx_get_cycle_count(),
-              .address = psx_physical(pc),
-              .kind = ran_native,
-              .in = *before};
+    NativeFingerprint record = {.cycle = psx_get_cycle_count(),
+                                .address = psx_physical(pc),
+                                .kind = ran_native,
+                                .in = *before};
     overlay_regs_snap(&record.out, after);
     record.in_crc = overlay_regs_crc(&record.in);
     record.out_crc = overlay_regs_crc(&record.out);
+    s_fingerprints.add(record);
 }
 
 int overlay_loader_write_fp_file(const char* path) {
@@ -77,22 +78,15 @@ int overlay_loader_write_fp_file(const char* path) {
     if (!file) {
         return -1;
     }
-    const uint64_t kept = std::min<uint64_t>(s_fp.count, FINGERPRINTS_KEPT);
+    const auto& ring = s_fingerprints;
     std::fputc('[', file);
-    for (uint64_t i = s_fp.count - kept; i < s_fp.count; i++) {
-        const NativeFingerprint& record = (*s_fp.records)[i % FINGERPRINTS_KEPT];
-        std::fprintf(file,
-                     "%s{\"seq\":%llu,\"cycle\":%llu,\"addr\":\"0x%08X\",\"in\":\"0x%08X\","
-                     "\"out\":\"0x%08X\",\"native\":%d,\"in_regs\":[",
-                     i == s_fp.count - kept ? "" : ",\n", ULL(record.sequence), ULL(record.cycle),
-                     record.address, record.in_crc, record.out_crc, record.kind);
-        write_words(file, record.in);
-        std::fputs("],\"out_regs\":[", file);
-        write_words(file, record.out);
-        std::fputs("]}", file);
+    for (uint64_t i = ring.oldest(); i < ring.total(); i++) {
+        std::string record = i == ring.oldest() ? "" : ",\n";
+        append(record, fields_of(ring[i], i));
+        std::fputs(record.c_str(), file);
     }
     std::fputs("]\n", file);
-    return std::fclose(file) == 0 ? int(kept) : -1;
+    return std::fclose(file) == 0 ? int(ring.total() - ring.oldest()) : -1;
 }
 
 // ---- Counters -----------------------------------------------------------------------------------

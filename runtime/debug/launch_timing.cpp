@@ -39,6 +39,19 @@ const char* host_launch_timing_stage_name(HostLaunchStage stage) {
     return size_t(stage) < std::size(NAMES) ? NAMES[size_t(stage)] : "unknown";
 }
 
+void HostLaunchTimingRecord::list_fields(uint64_t, JsonObject& to) const {
+    to.add({{"seq", sequence},
+            {"scope_id", scope},
+            {"parent_id", enclosing},
+            {"stage", host_launch_timing_stage_name(stage)},
+            {"start_us", start_us},
+            {"duration_us", duration_us},
+            {"ok", ok},
+            {"package", package},
+            {"feature", feature},
+            {"labels_truncated", labels_cut}});
+}
+
 HostLaunchTimingScope::HostLaunchTimingScope(HostLaunchStage stage, const char* package,
                                              const char* feature)
     : record_{} {

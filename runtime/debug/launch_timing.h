@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "support/json_values.h"
+
 namespace TessaruneV4 {
 
 enum class HostLaunchStage {
@@ -38,6 +40,8 @@ struct HostLaunchTimingRecord {
     bool ok;
     bool labels_cut;
     char package[64], feature[64];
+
+    void list_fields(uint64_t number, JsonObject& to) const;
 };
 
 class HostLaunchTimingScope {

@@ -17,8 +17,7 @@
 #include "state/rollback_hooks.h"
 #include "support/assertions.h"
 
-SchedEscapeRecord g_sched_escape_ring[SCHED_RING_SIZE];
-uint32_t g_sched_escape_seq;
+RecordRing<SchedEscapeRecord, 256> g_sched_escape_ring;
 
 namespace {
 
@@ -34,16 +33,14 @@ struct Scheduler {
 } s;
 
 void record_switch(const CPUState* cpu, uint32_t current, uint32_t target) {
-    g_sched_escape_ring[g_sched_escape_seq % SCHED_RING_SIZE] = {.sequence = g_sched_escape_seq,
-                                                                 .frame = uint32_t(s_frame_count),
-                                                                 .kind = 1,
-                                                                 .current_tcb = current,
-                                                                 .target_tcb = target,
-                                                                 .escape_pc = s.escape_pc,
-                                                                 .pc = cpu->pc,
-                                                                 .ra = cpu->gpr[GPR_RA],
-                                                                 .sp = cpu->gpr[GPR_SP]};
-    g_sched_escape_seq++;
+    g_sched_escape_ring.add({.frame = uint32_t(s_frame_count),
+                             .kind = 1,
+                             .current_tcb = current,
+                             .target_tcb = target,
+                             .escape_pc = s.escape_pc,
+                             .pc = cpu->pc,
+                             .ra = cpu->gpr[GPR_RA],
+                             .sp = cpu->gpr[GPR_SP]});
 }
 
 // A long jump has arrived: everything that guest code had raised on the abandoned host stack ends.

@@ -4,12 +4,10 @@
 // only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
+#include "support/record_ring.h"
 
 // Runs the guest until the game is left.
 void psx_scheduler_run(CPUState* cpu);
@@ -34,21 +32,16 @@ void psx_scheduler_note_switch(const CPUState* cpu, uint32_t from, uint32_t to);
 __attribute__((noreturn)) void psx_scheduler_resume_at(uint32_t pc);
 
 // While the loop runs the request does not return.
-void psx_request_return_to_lobby(void);
-int psx_return_to_lobby_requested(void);
-void psx_clear_return_to_lobby(void);
+void psx_request_return_to_lobby();
+int psx_return_to_lobby_requested();
+void psx_clear_return_to_lobby();
 
 // ---- What reports read ----
 
-typedef struct SchedEscapeRecord {
-    uint32_t sequence, frame;
+struct SchedEscapeRecord {
+    uint32_t frame;
     uint32_t kind;  // 1: thread switch
     uint32_t current_tcb, target_tcb;
     uint32_t escape_pc, pc, ra, sp;
-} SchedEscapeRecord;
-
-#define SCHED_RING_SIZE 256u
-extern SchedEscapeRecord g_sched_escape_ring[SCHED_RING_SIZE];
-extern uint32_t g_sched_escape_seq;
-
-PSX_C_END
+};
+extern RecordRing<SchedEscapeRecord, 256> g_sched_escape_ring;

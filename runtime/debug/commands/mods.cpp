@@ -132,17 +132,8 @@ void handle_host_launch_timings(const char* request, Reply& reply) {
                {"total", total},
                {"overwritten", overwritten}});
     ReplyList entries(reply, "entries");
-    for (const HostLaunchTimingRecord& e : records) {
-        entries.add({{"seq", e.sequence},
-                     {"scope_id", e.scope},
-                     {"parent_id", e.enclosing},
-                     {"stage", TessaruneV4::host_launch_timing_stage_name(e.stage)},
-                     {"start_us", e.start_us},
-                     {"duration_us", e.duration_us},
-                     {"ok", e.ok},
-                     {"package", e.package},
-                     {"feature", e.feature},
-                     {"labels_truncated", e.labels_cut}});
+    for (const HostLaunchTimingRecord& record : records) {
+        entries.add(fields_of(record, record.sequence));
     }
 }
 
