@@ -12,13 +12,12 @@
 #include "support/c_results.h"
 #include "support/environment.h"
 #include "support/large_pages.h"
-#include "support/record_ring.h"
 
 namespace {
 
 using ULL = unsigned long long;
 
-alignas(LARGE_PAGE) RecordRing<GuestCycleSample, GUEST_CYCLE_SAMPLES_KEPT> s_ring;
+alignas(LARGE_PAGE) GuestCycleRing s_ring;
 
 void take_sample(uint64_t cycle, uint32_t periods) {
     s_ring.add({.cycle = cycle,
@@ -45,16 +44,8 @@ uint32_t guest_cycle_profile_period() {
     return psx_cycle_sample_period;
 }
 
-uint64_t guest_cycle_profile_total() {
-    return s_ring.total();
-}
-
-uint64_t guest_cycle_profile_oldest() {
-    return s_ring.oldest();
-}
-
-int guest_cycle_profile_get(uint64_t index, GuestCycleSample* sample) {
-    return s_ring.get(index, sample);
+const GuestCycleRing& guest_cycle_profile_get() {
+    return s_ring;
 }
 
 int guest_cycle_profile_write_csv(const char* path, uint32_t first_frame, uint32_t last_frame,

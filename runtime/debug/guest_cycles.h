@@ -2,13 +2,13 @@
 // on. PSX_GCP_PERIOD sets how many cycles; 0 switches it off. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 
-#include "support/c_linkage.h"
+#include "support/record_ring.h"
 
-enum { GUEST_CYCLE_SAMPLES_KEPT = 524288, GUEST_CYCLE_PERIOD = 4096 };
+enum { GUEST_CYCLE_PERIOD = 4096 };
 
-typedef struct GuestCycleSample {
+struct GuestCycleSample {
     uint64_t cycle;
     uint32_t frame;
     uint32_t block;     // where the last interpreted run began
@@ -19,20 +19,15 @@ typedef struct GuestCycleSample {
     uint32_t weight;      // periods that it stands for
     uint8_t phase;        // EXEC_PHASE_...
     uint8_t in_exception;
-} GuestCycleSample;
+};
+using GuestCycleRing = RecordRing<GuestCycleSample, 524288>;
 
-PSX_C_BEGIN
+void guest_cycle_profile_install();  // when the CPU is there
 
-void guest_cycle_profile_install(void);  // when the CPU is there
-
-uint32_t guest_cycle_profile_period(void);
-uint64_t guest_cycle_profile_total(void);
-uint64_t guest_cycle_profile_oldest(void);                              // that is kept
-int guest_cycle_profile_get(uint64_t index, GuestCycleSample* sample);  // 0: not kept
+uint32_t guest_cycle_profile_period();
+const GuestCycleRing& guest_cycle_profile_get();
 
 // The samples of these frames as a table for spreadsheets. 0 when the file cannot be written.
 // `rows` and `weight` (their sum of weights) may be null.
 int guest_cycle_profile_write_csv(const char* path, uint32_t first_frame, uint32_t last_frame,
                                   uint64_t* rows, uint64_t* weight);
-
-PSX_C_END

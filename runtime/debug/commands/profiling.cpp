@@ -94,10 +94,10 @@ void add_heaviest(const char* request, const std::string& key, int first, int64_
                   Reply& reply) {
     std::map<uint32_t, uint64_t> weights;
     uint64_t rows = 0, weight = 0;
-    GuestCycleSample sample;
-    for (uint64_t i = guest_cycle_profile_oldest(); i < guest_cycle_profile_total(); i++) {
-        if (guest_cycle_profile_get(i, &sample) && sample.frame >= uint32_t(first) &&
-            sample.frame <= last) {
+    const GuestCycleRing& ring = guest_cycle_profile_get();
+    for (uint64_t i = ring.oldest(); i < ring.total(); i++) {
+        const GuestCycleSample& sample = ring[i];
+        if (sample.frame >= uint32_t(first) && sample.frame <= last) {
             weights[sampled_address(sample, key[0])] += sample.weight;
             weight += sample.weight;
             rows++;
@@ -117,15 +117,13 @@ void add_heaviest(const char* request, const std::string& key, int first, int64_
 }
 
 void handle_gcp_ring(const char* request, Reply& reply) {
-    const uint64_t total = guest_cycle_profile_total(), oldest = guest_cycle_profile_oldest();
-    GuestCycleSample first = {}, last = {};
-    if (oldest < total) {
-        guest_cycle_profile_get(oldest, &first);
-        guest_cycle_profile_get(total - 1, &last);
-    }
+    const GuestCycleRing& ring = guest_cycle_profile_get();
+    const uint64_t total = ring.total();
+    const GuestCycleSample first = total ? ring[ring.oldest()] : GuestCycleSample{},
+                           last = total ? ring[total - 1] : GuestCycleSample{};
     reply.add({{"period", guest_cycle_profile_period()},
                {"total", total},
-               {"capacity", GUEST_CYCLE_SAMPLES_KEPT},
+               {"capacity", ring.CAPACITY},
                {"oldest_frame", first.frame},
                {"newest_frame", last.frame},
                {"oldest_cycle", first.cycle},
