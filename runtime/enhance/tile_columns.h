@@ -7,7 +7,7 @@
 
 #include <stdint.h>
 
-#include "enhance/widescreen_primitives.h"
+#include "enhance/wide_backdrops.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN

@@ -11,7 +11,7 @@
 #include "core/time/frozen_time.h"
 #include "debug/hooks.h"
 #include "enhance/render_passes.h"
-#include "enhance/widescreen_primitives.h"
+#include "enhance/wide_backdrops.h"
 #include "gpu/dma_channels.h"
 #include "gpu/dma_history.h"
 #include "gpu/ui_prepass.h"

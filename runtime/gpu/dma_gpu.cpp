@@ -7,7 +7,7 @@
 #include "core/time/fast_path_gates.h"
 #include "core/time/frozen_time.h"
 #include "debug/hooks.h"
-#include "enhance/widescreen_primitives.h"
+#include "enhance/wide_backdrops.h"
 #include "gpu/dma_channels.h"
 #include "gpu/dma_history.h"
 #include "gpu/gpu_ports.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "enhance/wide_backdrops.h"
 #include "enhance/wide_tags.h"
-#include "enhance/widescreen_primitives.h"
 #include "frontend/hooks.h"
 #include "gpu/dma.h"
 #include "gpu/gp0_commands.h"

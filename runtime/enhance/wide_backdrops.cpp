@@ -1,4 +1,4 @@
-#include "enhance/widescreen_primitives.h"
+#include "enhance/wide_backdrops.h"
 
 #include <algorithm>
 #include <cstdlib>
