@@ -258,14 +258,16 @@ int load(const std::string& path, void*& handle) {
 
 void* overlay_open_library(const std::string& path, const OverlayManifest& manifest,
                            std::string* error) {
-    if (manifest.library_crc) {
-        const FileReader file(path);
-        std::vector<uint8_t> bytes(std::min<uint64_t>(file.size(), LARGEST_LIBRARY));
-        if (!file.read_at(0, bytes.data(), bytes.size()) ||
-            crc32_compute(bytes.data(), bytes.size()) != *manifest.library_crc) {
-            *error = "the file is damaged";
-            return nullptr;
-        }
+    if (!manifest.library_crc) {  // a damaged library can crash the system's loader
+        *error = "its list of functions is incomplete";
+        return nullptr;
+    }
+    const FileReader file(path);
+    std::vector<uint8_t> bytes(std::min<uint64_t>(file.size(), LARGEST_LIBRARY));
+    if (!file.read_at(0, bytes.data(), bytes.size()) ||
+        crc32_compute(bytes.data(), bytes.size()) != *manifest.library_crc) {
+        *error = "the file is damaged";
+        return nullptr;
     }
     return psx_overlay_posix_library_open(path, error);
 }

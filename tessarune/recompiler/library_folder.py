@@ -39,7 +39,7 @@ def file_crc(path):
 
 def read_manifest(path):
     """The records of a manifest that this tool wrote; none when it or its library is damaged."""
-    records = []
+    records, is_whole = [], False
     try:
         with open(path, encoding="ascii") as file:
             for line in file:
@@ -48,11 +48,11 @@ def read_manifest(path):
                     records.append(Record(int(words[0], 16), int(words[1], 16), ()))
                 elif letter == "R":
                     records[-1].ranges += ((int(words[0], 16), int(words[1], 16)),)
-                elif letter == "L" and int(words[0], 16) != file_crc(path.removesuffix(".ranges") + ".so"):
-                    return []
+                elif letter == "L":
+                    is_whole = int(words[0], 16) == file_crc(path.removesuffix(".ranges") + ".so")
     except (OSError, ValueError, IndexError):
         return []
-    return records
+    return records if is_whole else []
 
 
 class LibraryFolder:

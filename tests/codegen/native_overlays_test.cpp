@@ -119,7 +119,11 @@ class NativeOverlays : public ConsoleTest {
     }
 
     void manifest(const std::string& text, const char* name = "00100000_00000001") {
-        std::ofstream(folder + "/" + name + ".ranges") << text;
+        const std::string bytes = content(folder + "/" + name + ".so");
+        char line[16];
+        std::snprintf(line, sizeof line, "L %08X\n", crc32_compute(bytes.data(), bytes.size()));
+        std::ofstream(folder + "/" + name + ".ranges")
+            << text << (text.ends_with('\n') ? "" : "\n") << line;
     }
 
     void start() { overlay_loader_init(root.c_str(), "GAME", 0); }
@@ -342,6 +346,7 @@ TEST_F(NativeOverlays, AppearWhileTheGameRuns) {
     EXPECT_FALSE(call().native);
     EXPECT_THAT(overlay_loader_last_msg(), HasSubstr("rejected 1 stale DLL(s), kept 0"));
     const std::string path = library(source());
+    manifest(manifest_of(CODE, 7));
     fs::last_write_time(path, fs::last_write_time(path) + std::chrono::seconds(2));
     overlay_loader_set_load_freeze(1);
     overlay_loader_rescan();
@@ -398,14 +403,13 @@ TEST_F(NativeOverlays, AreRefusedWhenAnythingIsWrong) {
     EXPECT_EQ(overlay_loader_prepare_published(path.c_str()), nullptr);
     // Damaged where nobody would notice.
     const std::string damaged = library(source(), "00100000_000000AC");
-    const std::string bytes = content(damaged);
-    char line[16];
-    std::snprintf(line, sizeof line, "L %08X\n", crc32_compute(bytes.data(), bytes.size()));
-    manifest(good + line, "00100000_000000AC");
+    manifest(good, "00100000_000000AC");
     OverlayPublished* const whole = overlay_loader_prepare_published(damaged.c_str());
     EXPECT_NE(whole, nullptr);
     overlay_loader_discard_prepared(whole);
     std::ofstream(damaged, std::ios::app) << '\0';
+    EXPECT_EQ(overlay_loader_prepare_published(damaged.c_str()), nullptr);
+    std::ofstream(folder + "/00100000_000000AC.ranges") << good;  // the last line is lost
     EXPECT_EQ(overlay_loader_prepare_published(damaged.c_str()), nullptr);
     // Code for another segment.
     const std::string sound = library(source(), "00100000_000000AB");
