@@ -6,17 +6,6 @@ function(use_guest_unit_options target)
     target_compile_options(${target} PRIVATE -w -O1 -fno-tree-pta -foptimize-sibling-calls)
 endfunction()
 
-# add_guest_units(TARGET DIRECTORY...): an object library of all C files in the directories.
-function(add_guest_units target)
-    set(sources)
-    foreach(directory ${ARGN})
-        file(GLOB found CONFIGURE_DEPENDS ${directory}/*.c)
-        list(APPEND sources ${found})
-    endforeach()
-    add_library(${target} OBJECT ${sources})
-    use_guest_unit_options(${target})
-endfunction()
-
 # add_translated_program(TARGET NAME [CONFIG TEXT] [FILE ADDRESS]...): an object library with the code of
 # the guest program NAME (cmake/GuestPrograms.cmake), translated while building, and of the overlays
 # beside it. It stands in for a game's units. The text is more of its game.toml, which lies in the build's
@@ -53,16 +42,21 @@ function(add_translated_program target name)
     use_guest_unit_options(${target})
 endfunction()
 
-# add_game_executable(TARGET GAME DIR OUTPUT_NAME NAME [BEFORE_SETUP]): the program with one game's code.
-# Without generated code there is no such target yet; with BEFORE_SETUP there is, and its launcher makes the
-# code.
+# add_game_executable(TARGET GAME DIR OUTPUT_NAME NAME [BEFORE_SETUP] [ON_REQUEST]): the program with one game's
+# code. Without generated code there is no such target yet; with BEFORE_SETUP there is, and its launcher makes
+# the code. ON_REQUEST: it is no part of the whole, and nobody watches for files that come or go.
 function(add_game_executable target)
-    cmake_parse_arguments(ARG "BEFORE_SETUP" "GAME;OUTPUT_NAME" "" ${ARGN})
+    cmake_parse_arguments(ARG "BEFORE_SETUP;ON_REQUEST" "GAME;OUTPUT_NAME" "" ${ARGN})
     set(bios ${CMAKE_SOURCE_DIR}/tessarune/generated)
-    file(GLOB game_units CONFIGURE_DEPENDS ${ARG_GAME}/*.c)
+    set(watch CONFIGURE_DEPENDS)
+    if(ARG_ON_REQUEST)
+        set(watch)
+    endif()
+    file(GLOB game_units ${watch} ${ARG_GAME}/*.c)
     file(GLOB bios_units CONFIGURE_DEPENDS ${bios}/*.c)
     if(game_units AND bios_units)
-        add_guest_units(${target}_units ${ARG_GAME} ${bios})
+        add_library(${target}_units OBJECT ${game_units} ${bios_units})
+        use_guest_unit_options(${target}_units)
         set(code ${target}_units)
     elseif(ARG_BEFORE_SETUP)
         set(stand_ins ${CMAKE_SOURCE_DIR}/cmake/no_game_yet.cpp
@@ -78,4 +72,7 @@ function(add_game_executable target)
     export_to_libraries(${target})
     target_link_libraries(${target} PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,runtime> ${code}
         own_warnings)
+    if(ARG_ON_REQUEST)
+        set_target_properties(${target} ${code} PROPERTIES EXCLUDE_FROM_ALL ON)
+    endif()
 endfunction()

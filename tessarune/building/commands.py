@@ -18,7 +18,7 @@ from .games import demo_game, game_on
 from .job import Job
 from .news import Records, Terminal
 from .problems import BuildError, meaning_of
-from .programs import BuildFolder, FirstBuild
+from .programs import BuildFolder
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 
@@ -86,16 +86,15 @@ def parse(arguments):
 def run_make(options, job):
     programs.make_bios(job)
     folder = BuildFolder(job, job.root / f"build-{options.preset}", options.preset)
-    first_build = FirstBuild(folder)
+    folder.begin()
     if options.targets != ["selftest"]:
         programs.make_demo_disc(job)
-    first_build.wait_for_disc_reader()
+    folder.make_disc_reader()
     programs.translate_bios(job, demo_game(job.root).config)
     if options.targets != ["selftest"]:
         translate(job, demo_game(job.root))
     if not options.targets or "selftest" in options.targets:
         programs.make_selftest(job)
-    first_build.stop()
     folder.build(options.targets)
     return 0
 
@@ -106,28 +105,23 @@ def run_play(options, job):
     folder = BuildFolder(job, job.root / f"build-{options.preset}", options.preset)
     try:
         programs.make_bios(job)
-        first_build = FirstBuild(folder)
+        folder.begin()
         if not options.disc:
             programs.make_demo_disc(job)
-        first_build.wait_for_disc_reader()
+        folder.make_disc_reader()
         game = game or game_on(job.root, options.disc)
         if not options.inspector and options.preset == "release":
             folder = programs.trained_folder(job, game) or folder
         programs.translate_bios(job, game.config)
         translate(job, game)
-        first_build.stop()
-        folder.build([inspector(game) if options.inspector else game.target])
+        folder.build_game(game, options.inspector)
     except (TranslationError, BuildError, OSError) as problem:
         if options.inspector or game is None or not (folder.path / game.program).is_file():
             raise
         tell(problem, job.news)
         job.news.say("Starting the program from before")
-    print(folder.path / (inspector(game) if options.inspector else game.program), game.config, game.disc, sep="\n")
+    print(folder.path / (game.inspector if options.inspector else game.program), game.config, game.disc, sep="\n")
     return 0
-
-
-def inspector(game):
-    return game.target.replace("ver-azuzira", "inspect").replace("game-", "inspect-")
 
 
 def translate(job, game):
@@ -149,7 +143,7 @@ def the_game(options, job):
 def run_generate(options, job):
     started = time.monotonic()
     job.news.phase("disc", "Reading the disc…", 0.02)
-    FirstBuild(BuildFolder(job, job.root / "build-release")).wait_for_disc_reader()
+    BuildFolder(job, job.root / "build-release").make_disc_reader()
     game = the_game(options, job)
     programs.make_bios(job)
     programs.translate_bios(job, game.config, options.bios)
@@ -162,14 +156,12 @@ def run_generate(options, job):
 
 def run_rebuild(options, job):
     folder = BuildFolder(job, pathlib.Path(options.build_dir).resolve())
-    first_build = FirstBuild(folder)
-    first_build.wait_for_disc_reader()
+    folder.make_disc_reader()
     game = the_game(options, job)
-    first_build.stop()
     if options.force_pgo:
         folder = programs.train(job, game)
     else:
-        folder.build([game.target])
+        folder.make_program(game, game.target)
     program = folder.path / game.program
     if not program.is_file():
         raise BuildError(f"the build made no {program}")

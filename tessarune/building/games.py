@@ -27,10 +27,12 @@ class Game:
     config: pathlib.Path  # its game.toml
     target: str  # of CMake
     program: str  # its name in the build folder
+    code: str  # the folder of its translated code, in the project's
+    inspector: str  # target and name of the program for tools/inspect
 
 
 def demo_game(root):
-    return Game("demo", str(root / DEMO_DISC), root / "demo/game.toml", "ver-azuzira", PROGRAM)
+    return Game("demo", str(root / DEMO_DISC), root / "demo/game.toml", "ver-azuzira", PROGRAM, "generated/demo", "inspect")
 
 
 def game_on(root, discs):
@@ -48,7 +50,8 @@ def game_on(root, discs):
     text = (root / "game.toml").read_text(encoding="utf-8")
     write_if_changed(folder / "game.toml",
                      config_text(text, name, contents, f"generated/discs/{key}", *disc_set(folder, discs, name)))
-    return Game(key, disc, folder / "game.toml", f"game-{key}", f"{PROGRAM}-{key}")
+    return Game(key, disc, folder / "game.toml", f"game-{key}", f"{PROGRAM}-{key}",
+                f"generated/discs/{key}", f"inspect-{key}")
 
 
 def disc_set(folder, discs, boot_name):

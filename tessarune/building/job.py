@@ -14,6 +14,8 @@ from recompiler.endings import end_with_parent
 
 from .problems import BuildError, first_problem
 
+# Where a game's program comes from, beside its own code.
+SOURCES = ("bios", "cmake", "compat", "launcher", "mods", "runtime", "tessarune", "tools/inspector")
 PATIENCE = 10  # seconds until a tool that was asked to end is made to
 
 
@@ -119,4 +121,23 @@ class Job:
                 if file.is_file() and file.suffix != ".pyc":
                     data = file.read_bytes()
                     found.update(f"{file.relative_to(self.root)} {len(data)}\n".encode() + data)
+        return found.hexdigest()
+
+    def state_of_sources(self, game):
+        """Names, sizes and times of all that a game's program is built from, packages too."""
+        found = hashlib.sha256()
+        git = self.root / ".git"
+        if git.is_file():  # a worktree's
+            git = self.root / git.read_text().partition("gitdir: ")[2].strip()
+        files = [pathlib.Path("/var/lib/dpkg/status"), git / "logs/HEAD", self.root / "CMakeLists.txt",
+                 self.root / "CMakePresets.json"]
+        for folder in (*SOURCES, game.code):
+            files += [pathlib.Path(place, name) for place, _, names in os.walk(self.root / folder) for name in names
+                      if not name.endswith(".pyc")]
+        for file in sorted(files):
+            try:
+                status = file.stat()
+            except OSError:
+                continue
+            found.update(f"{file} {status.st_size} {status.st_mtime_ns}\n".encode())
         return found.hexdigest()

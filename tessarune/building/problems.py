@@ -37,6 +37,8 @@ def first_problem(output):
     for pattern, meaning in MEANINGS:
         if found := re.search(pattern, text, re.IGNORECASE):
             return meaning.format(*found.groups())
+    if found := re.search(r"^CMake Error at [^\n]*\n+ *([^\n]+)", text, re.MULTILINE):
+        return found[1]
     return next((line.strip() for line in output
                  if re.search(r"\berror\b|undefined reference", line, re.IGNORECASE)), "")
 

@@ -19,6 +19,7 @@ from .games import DEMO_DISC
 from .problems import BuildError
 
 TRAINING_SECONDS = 60
+LEAST_ROOM = 64 << 20  # bytes that no build does with; CMake itself goes round in circles on a full disk
 DISPATCH = "SCUS_977.31_dispatch.c"  # by this file in generated/ the launcher knows that there is code
 
 
@@ -100,6 +101,40 @@ class BuildFolder:
         self.job = job
         self.path = path
         self.preset = preset
+        self.beginning = None
+
+    def begin(self):
+        """What needs no game compiles while the game is being made. Only a first build gains by that: the usual one
+        ends it, goes on from there, and tells what is wrong."""
+        if self.is_ready():
+            return
+        jobs = os.environ.get("CMAKE_BUILD_PARALLEL_LEVEL")
+        # The shell ends behind cmake, so that no half of a configuration is left.
+        script = 'trap exit TERM; cmake --fresh "$@" && ninja disc_sectors $JOBS && exec ninja runtime $JOBS'
+        self.path.mkdir(parents=True, exist_ok=True)
+        with open(self.job.made / "first_build.log", "w") as log:
+            self.beginning = self.job.start(
+                ["sh", "-c", script, "sh", *map(str, configuration(self.job.root, self.path, self.preset))],
+                cwd=self.path, env={**os.environ, "JOBS": f"-j{jobs}" if jobs else ""},
+                stdout=log, stderr=subprocess.STDOUT)
+
+    def end_beginning(self):
+        if self.beginning:
+            self.beginning.terminate()
+            self.beginning.wait()
+            self.job.end(self.beginning)
+            self.beginning = None
+
+    def make_disc_reader(self):
+        """Discs are read by the program's own reader."""
+        if "DISC_SECTORS" in os.environ:
+            return
+        reader = self.path / "disc_sectors"
+        while self.beginning and self.beginning.poll() is None and not reader.exists():
+            time.sleep(0.05)
+        if not reader.exists():
+            self.build(["disc_sectors"], "Building the reader of discs")
+        os.environ["DISC_SECTORS"] = str(reader)
 
     def setting(self, name):
         try:
@@ -115,12 +150,16 @@ class BuildFolder:
             self.setting("CMAKE_HOME_DIRECTORY") == str(self.job.root)
 
     def configure(self, **settings):
+        self.end_beginning()
         self.job.news.step("Configuring the build", 0.02, 0.05)("", "", 0.0)
         fresh = [] if self.is_ready() else ["--fresh"]
         self.job.run(["cmake", *fresh, *configuration(self.job.root, self.path, self.preset),
                       *(f"-D{name}={value}" for name, value in settings.items())])
 
     def build(self, targets, title="Building", start=0.05, end=0.98):
+        self.end_beginning()
+        if shutil.disk_usage(self.job.root).free < LEAST_ROOM:
+            raise BuildError("the disk is full")
         if not self.is_ready():
             self.configure()
         show = self.job.news.step(title, start, end)
@@ -138,6 +177,27 @@ class BuildFolder:
         self.job.run(command, on_line, env={**tool_environment(self.job), "NINJA_STATUS": "[%p] "})
 
 
+    def build_game(self, game, inspector=False, **step):
+        """Nothing is touched when nothing has changed: then a game starts whatever state a build was left in."""
+        target = game.inspector if inspector else game.target
+        program = self.path / (game.inspector if inspector else game.program)
+        mark = self.job.made / f"built:{self.path.name}:{target}"
+        sources = self.job.state_of_sources(game)
+        if not program.exists() or not mark.exists() or mark.read_text() != sources:
+            self.make_program(game, target, **step)
+            write_if_changed(str(mark), sources)
+
+    def make_program(self, game, target, **step):
+        """A game of the player's discs is new to CMake when other files belong to it than last time."""
+        if game.key != "demo":
+            note = self.path / f"units-{game.key}.txt"
+            units = "\n".join(sorted(path.name for path in game.config.parent.glob("*.c")))
+            if not note.exists() or note.read_text() != units:
+                self.configure()
+                note.write_text(units)
+        self.build([target], **step)
+
+
 def configuration(root, folder, preset):
     return ["--preset", preset, "-S", root, "-B", folder]
 
@@ -149,44 +209,6 @@ def tool_environment(job):
         return os.environ
     job.news.result(toolchain_bin=folder)
     return {**os.environ, "PATH": folder + os.pathsep + os.environ.get("PATH", "")}
-
-
-class FirstBuild:
-    """What needs no game compiles while the game is being made. Only a first build gains by that: `stop` ends
-    it, the usual build goes on from there and tells what is wrong."""
-
-    def __init__(self, folder):
-        self.folder = folder
-        self.process = None
-        if not folder.is_ready():
-            jobs = os.environ.get("CMAKE_BUILD_PARALLEL_LEVEL")
-            # The shell ends behind cmake, so that no half of a configuration is left.
-            script = 'trap exit TERM; cmake --fresh "$@" && ninja disc_sectors $JOBS && exec ninja runtime $JOBS'
-            folder.path.mkdir(parents=True, exist_ok=True)
-            with open(folder.job.made / "first_build.log", "w") as log:
-                self.process = folder.job.start(
-                    ["sh", "-c", script, "sh", *map(str, configuration(folder.job.root, folder.path, folder.preset))],
-                    cwd=folder.path, env={**os.environ, "JOBS": f"-j{jobs}" if jobs else ""},
-                    stdout=log, stderr=subprocess.STDOUT)
-
-    def wait_for_disc_reader(self):
-        """Discs are read by the program's own reader."""
-        if "DISC_SECTORS" in os.environ:
-            return
-        reader = self.folder.path / "disc_sectors"
-        while self.process and self.process.poll() is None and not reader.exists():
-            time.sleep(0.05)
-        if not reader.exists():
-            self.stop()
-            self.folder.build(["disc_sectors"], "Building the reader of discs")
-        os.environ["DISC_SECTORS"] = str(reader)
-
-    def stop(self):
-        if self.process:
-            self.process.terminate()
-            self.process.wait()
-            self.folder.job.end(self.process)
-            self.process = None
 
 
 # ---- Training ----
@@ -219,10 +241,10 @@ def train(job, game):
     before = trained_folder(job, game)
     try:
         folder.configure(AZUZIRA_PROFILE="generate")
-        folder.build([game.target], "Building for training…", 0.05, 0.4)
+        folder.make_program(game, game.target, title="Building for training…", start=0.05, end=0.4)
         play_for_training(job, folder.path / f"{game.program}_training", game)
         folder.configure(AZUZIRA_PROFILE="use")
-        folder.build([game.target], "Building the trained program…", 0.6, 0.98)
+        folder.make_program(game, game.target, title="Building the trained program…", start=0.6, end=0.98)
         write_if_changed(str(trained_mark(job, game)), str(folder.path.relative_to(job.root)))
     except BaseException:
         shutil.rmtree(folder.path, ignore_errors=True)

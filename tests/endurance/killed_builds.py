@@ -1,0 +1,121 @@
+#!/usr/bin/env python3
+"""Whatever ends a build, the program from before still starts, within two seconds. Kills each job of the launcher at
+ten moments, and lets the disk fill up at each of its steps:
+
+    tests/endurance/killed_builds.py FOLDER [JOB...]
+
+FOLDER must not be there yet: the project is cloned to it and played once. For full disks it has to lie on a small
+one of its own, for example after `mount -t tmpfs -o size=1200m none /mnt`, in /mnt/project.
+"""
+
+import os
+import pathlib
+import shutil
+import signal
+import subprocess
+import sys
+import time
+
+ROOT = pathlib.Path(__file__).resolve().parents[2]
+sys.path.insert(0, str(ROOT / "tools"))
+from guest.disc import Disc  # noqa: E402
+
+MOMENTS = 10
+STEPS = 8
+MOST_SECONDS = 2.0
+TOOL = ["python3", "tessarune/tessarune_cli.py"]
+
+
+def jobs(folder, disc):
+    """What the launcher runs, as in runtime/codegen/generate_rebuild.cpp."""
+    common = ["--project-root", str(folder), "--config", "game.toml", "--json-progress", "--disc"]
+    build = ["rebuild", "--build-dir", str(folder / "build-release"), "--target", "ver-azuzira", "--exe-basename",
+             "TinplateDerby_Recompiled", *common]
+    return {"generate": [*TOOL, "generate", *common, str(disc)], "rebuild": [*TOOL, *build, str(disc), "--no-pgo"],
+            "training": [*TOOL, *build, str(folder / "build-release/demo/demo.cue"), "--force-pgo", "--pgo-video"]}
+
+
+def seconds_to_first_instruction(folder):
+    start = time.monotonic()
+    said = []
+    with subprocess.Popen(["./play", "--headless"], cwd=folder, stdout=subprocess.PIPE,
+                          stderr=subprocess.STDOUT) as game:
+        for line in game.stdout:
+            said.append(line.decode(errors="replace"))
+            if "executing from PC" in said[-1]:
+                game.kill()
+                return time.monotonic() - start
+    sys.exit(f"{''.join(said)}\nthe game did not start")
+
+
+def check(folder, what):
+    seconds = seconds_to_first_instruction(folder)
+    print(f"{what}: the game starts after {seconds:.2f} s", flush=True)
+    if seconds > MOST_SECONDS:
+        print("    too late", flush=True)
+        check.failures += 1
+
+
+def forget(folder, name):
+    """What the job makes, so that it has something to do."""
+    shutil.rmtree(folder / "build-trained", ignore_errors=True)
+    if name == "generate":
+        shutil.rmtree(folder / "generated/discs", ignore_errors=True)
+    for path in (folder / "build-release").glob("*SLES*"):
+        path.unlink()
+    shutil.rmtree(next((folder / "build-release/CMakeFiles").glob("game-SLES*_units.dir"), "none"), ignore_errors=True)
+
+
+def kill_at_all_moments(folder, name, command):
+    forget(folder, name)
+    start = time.monotonic()
+    subprocess.run(command, cwd=folder, stdout=subprocess.DEVNULL, check=True)
+    duration = time.monotonic() - start
+    for moment in range(MOMENTS):
+        forget(folder, name)
+        # As the launcher dies: the job's parent is gone.
+        starter = subprocess.Popen(["sh", "-c", '"$@"; true', "sh", *command], cwd=folder, stdout=subprocess.DEVNULL)
+        time.sleep(duration * (moment + 0.5) / MOMENTS)
+        starter.send_signal(signal.SIGKILL)
+        starter.wait()
+        check(folder, f"{name} killed after {moment + 0.5:.1f} tenths of {duration:.0f} s")
+
+
+def fill_the_disk(folder, name, command):
+    """Leaves more room each time, until the job succeeds."""
+    filling = folder.parent / "filling"
+    for step in range(STEPS):
+        forget(folder, name)
+        room = 0 if step == 0 else 64 * 1024 * 6 ** (step - 1)
+        with open(filling, "wb") as file:
+            free = shutil.disk_usage(folder).free
+            os.posix_fallocate(file.fileno(), 0, max(free - room, 1))
+        done = subprocess.run(command, cwd=folder, capture_output=True, text=True)
+        last = (done.stdout.splitlines() or [done.stderr])[-1]
+        check(folder, f"{name} with {room // 1024} KiB left ({last[:120]})")
+        filling.unlink()
+        if done.returncode == 0:
+            return
+
+
+def main(folder, *names):
+    folder = pathlib.Path(folder).resolve()
+    subprocess.run(["git", "clone", "-q", ROOT, folder], check=True)
+    seconds_to_first_instruction(folder)
+    disc = Disc("OTHER")
+    disc.add("SYSTEM.CNF", b"BOOT = cdrom:\\SLES_012.34;1\r\n")
+    disc.add("SLES_012.34", (folder / "generated/demo/SCUS_977.31").read_bytes())
+    disc.write(folder.parent / "other.cue")
+    check.failures = 0
+    for name, command in jobs(folder, folder.parent / "other.cue").items():
+        if not names or name in names:
+            kill_at_all_moments(folder, name, command)
+            if os.path.ismount(folder.parent):
+                fill_the_disk(folder, name, command)
+    return check.failures != 0
+
+
+if __name__ == "__main__":
+    if len(sys.argv) < 2:
+        sys.exit(__doc__)
+    sys.exit(main(*sys.argv[1:]))
