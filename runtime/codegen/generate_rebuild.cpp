@@ -174,6 +174,14 @@ bool run_cli(const Job& job, std::vector<std::string> arguments, const char* lab
                                    : fmt::format("{} failed (exit {}): {}", label, status, reason));
 }
 
+// The recompiler will tell of its configuration, which may be known from the step before.
+void expect_game_on(const std::string& disc) {
+    if (disc != s.made_disc) {
+        s.made_disc = disc;
+        s.made_config.clear();
+    }
+}
+
 // ---- What must be there ----
 
 constexpr char CHECKING_TOOLS[] = "Checking native build tools…";
@@ -220,7 +228,7 @@ int succeed(const Job& job, const std::string& result, char* out, int out_size, 
 
 int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo) {
     const std::string disc_path = disc ? disc : "";
-    s.made_disc = disc_path;
+    expect_game_on(disc_path);
     if (!s.usable || s.build_dir.empty()) {
         return job.fail("CMake build environment is not available.");
     }
@@ -319,7 +327,7 @@ int host_prepare_generate(const char* disc, char* out, int out_size, char* error
         return 0;
     }
     job.report("Starting tessarune generate…", 0.02f);
-    s.made_disc = disc;
+    expect_game_on(disc);
     const fs::path game_config = game_config_for(disc);
     host_update_disc_set(game_config, progress, context);
 

@@ -1,6 +1,7 @@
 """One run at a time works in the project's folder. All that it starts holds its lock, and ends with it; the run
 itself ends with whoever started it."""
 
+import contextlib
 import fcntl
 import hashlib
 import os
@@ -41,11 +42,7 @@ class Job:
             self.lock = open(self.made / "lock", "a")
         except OSError:
             raise BuildError(f"cannot write to {self.root}") from None
-        try:
-            fcntl.flock(self.lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
-        except BlockingIOError:
-            self.news.say("Waiting for another run in this folder")
-            fcntl.flock(self.lock, fcntl.LOCK_EX)
+        self.wait_for(self.lock)
         try:
             self.log.write_text("")
         except OSError:
@@ -53,9 +50,25 @@ class Job:
         return self
 
     def __exit__(self, *_):
-        for process in self.children:
+        for process in list(self.children):
             self.end(process)
         self.lock.close()
+
+    def wait_for(self, lock):
+        try:
+            fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
+        except BlockingIOError:
+            self.news.say("Waiting for another run in this folder")
+            fcntl.flock(lock, fcntl.LOCK_EX)
+
+    @contextlib.contextmanager
+    def training(self):
+        """Minutes in a folder of its own, in which games can be built and started. One at a time is trained."""
+        with open(self.made / "training.lock", "a") as lock:
+            self.wait_for(lock)
+            fcntl.flock(self.lock, fcntl.LOCK_UN)
+            yield
+            self.wait_for(self.lock)
 
     def end(self, process):
         """With all that it has started."""

@@ -232,23 +232,24 @@ def trained_folder(job, game):
 
 def train(job, game):
     all_folders = job.root / "build-trained"
-    in_use = {mark.read_text().strip() for mark in job.made.glob("trained:*")}
-    for left in all_folders.glob("*"):  # by a training that was ended
-        if str(left.relative_to(job.root)) not in in_use:
-            shutil.rmtree(left, ignore_errors=True)
-    number = next(n for n in range(1, 1000) if not (all_folders / f"{game.key}-{n}").exists())
-    folder = BuildFolder(job, all_folders / f"{game.key}-{number}")
     before = trained_folder(job, game)
-    try:
-        folder.configure(AZUZIRA_PROFILE="generate")
-        folder.make_program(game, game.target, title="Building for training…", start=0.05, end=0.4)
-        play_for_training(job, folder.path / f"{game.program}_training", game)
-        folder.configure(AZUZIRA_PROFILE="use")
-        folder.make_program(game, game.target, title="Building the trained program…", start=0.6, end=0.98)
-        write_if_changed(str(trained_mark(job, game)), str(folder.path.relative_to(job.root)))
-    except BaseException:
-        shutil.rmtree(folder.path, ignore_errors=True)
-        raise
+    with job.training():
+        in_use = {mark.read_text().strip() for mark in job.made.glob("trained:*")}
+        for left in all_folders.glob("*"):  # by a training that was ended
+            if str(left.relative_to(job.root)) not in in_use:
+                shutil.rmtree(left, ignore_errors=True)
+        number = next(n for n in range(1, 1000) if not (all_folders / f"{game.key}-{n}").exists())
+        folder = BuildFolder(job, all_folders / f"{game.key}-{number}")
+        try:
+            folder.configure(AZUZIRA_PROFILE="generate")
+            folder.make_program(game, game.target, title="Building for training…", start=0.05, end=0.4)
+            play_for_training(job, folder.path / f"{game.program}_training", game)
+            folder.configure(AZUZIRA_PROFILE="use")
+            folder.make_program(game, game.target, title="Building the trained program…", start=0.6, end=0.98)
+        except BaseException:
+            shutil.rmtree(folder.path, ignore_errors=True)
+            raise
+    write_if_changed(str(trained_mark(job, game)), str(folder.path.relative_to(job.root)))
     if before:
         shutil.rmtree(before.path, ignore_errors=True)
     return folder
