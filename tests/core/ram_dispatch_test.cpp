@@ -8,6 +8,7 @@
 #include "core/code/executed_code.h"
 #include "core/code/function_records.h"
 #include "core/code/function_trace.h"
+#include "core/code/mod_code_sites.h"
 #include "core/code/segment_misses.h"
 #include "core/cpu/interpreter.h"
 #include "debug/hooks.h"
@@ -58,6 +59,25 @@ TEST_F(ModifiedRam, RunsToTheCallersReturnAddress) {
     EXPECT_FALSE(dirty_ram_interp_is_active());
     EXPECT_EQ(g_dirty_ram_flow_log.pc, CODE + 20);  // the way out
     EXPECT_EQ(g_dirty_ram_flow_log.target, RETURN);
+}
+
+// Where a mod changes an instruction, all others run as before.
+TEST_F(ModifiedRam, SingleInstructionsMayBeWatchedFromOneCallToTheNext) {
+    constexpr uint32_t DATA = 0x80120000, SITE = CODE + 8;
+    put(CODE, {addiu(V0, 0, 5), sw(V0, 0, T0), sw(V0, 4, T0), sw(V0, 8, T0), jr(RA), NOP});
+    cpu.gpr[T0] = DATA;
+    const auto stored = [&] {
+        EXPECT_TRUE(dirty_ram_dispatch(&cpu, CODE, RETURN));
+        return std::vector{psx_read_word(DATA), psx_read_word(DATA + 4), psx_read_word(DATA + 8)};
+    };
+    const auto twice = [](uint32_t, uint32_t value) { return 2 * value; };
+    for (int round = 0; round < 3; round++) {
+        EXPECT_EQ(stored(), (std::vector<uint32_t>{5, 5, 5}));
+        psx_option_stores_set(&SITE, 1, twice);
+        EXPECT_EQ(stored(), (std::vector<uint32_t>{5, 10, 5}));
+        EXPECT_EQ(stored(), (std::vector<uint32_t>{5, 10, 5}));
+        psx_option_stores_set(nullptr, 0, nullptr);
+    }
 }
 
 TEST_F(ModifiedRam, CodeIsKnownByItsPlaceThroughWhicheverMirrorItRuns) {

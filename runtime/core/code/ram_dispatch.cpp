@@ -221,8 +221,7 @@ std::array<Landing, 4096> s_landings;
 const Landing* known_landing(uint32_t target) {
     const Landing& landing = s_landings[(target >> 2) % s_landings.size()];
     return landing.pc == target && landing.code_changes == g_code_changes &&
-                   !g_psx_mod_named_functions && !g_debug_server_running &&
-                   !psx_func_may_be_overridden(target)
+                   !g_debug_server_running && !psx_func_may_be_overridden(target)
                ? &landing
                : nullptr;
 }
@@ -415,7 +414,8 @@ class Run {
         }
         enter_page(target);
         const bool in_text = psx_game_address_in_text(target);
-        if (from_text_ == in_text && overlay_loader_has_nothing_at(target)) {
+        if (from_text_ == in_text && overlay_loader_has_nothing_at(target) &&
+            !psx_mod_names_function(target)) {
             s_landings[(target >> 2) % s_landings.size()] = {target, g_code_changes, in_text,
                                                              page_is_dirty_};
         }

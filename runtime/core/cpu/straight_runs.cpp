@@ -155,6 +155,11 @@ bool is_ordinary(Instruction in) {
     }
 }
 
+// A mod changes one of these instructions, or wants to see it: the interpreter takes care of that.
+bool is_hooked(uint32_t pc, uint32_t words) {
+    return dirty_ram_is_interpreted_at(psx_place_of(pc), 4 * words) != 0;
+}
+
 void take_apart(Run& run, uint32_t pc) {
     constexpr uint32_t PAGE = 1u << CODE_PAGE_SHIFT;
     // Past the cache each word is fetched for itself.
@@ -177,8 +182,8 @@ void take_apart(Run& run, uint32_t pc) {
         if (in.transfers_control()) {
             const Instruction slot(fetch_word(in.pc() + 4), in.pc() + 4);
             const Leave leave = way_out(in);
-            if (leave != Leave::NOT && run.words + 2u <= most && !slot.transfers_control() &&
-                is_ordinary(slot)) {
+            if (leave != Leave::NOT && run.words + 2u <= most && !is_hooked(in.pc(), 2) &&
+                !slot.transfers_control() && is_ordinary(slot)) {
                 const bool all_together = run.together == run.words && make_step(slot, false).work;
                 add(in);
                 add(slot);
@@ -188,7 +193,7 @@ void take_apart(Run& run, uint32_t pc) {
             }
             return;
         }
-        if (!is_ordinary(in)) {
+        if (!is_ordinary(in) || is_hooked(in.pc(), 1)) {
             return;
         }
         add(in);
@@ -216,7 +221,7 @@ bool has_generated_code(const Run& run) {
 
 // Code, or what is known about it, has changed since the guest was here last.
 __attribute__((noinline)) void renew(Run& run, uint32_t pc) {
-    if (run.pc != pc || run.words == 0 || !is_as_in_memory(run)) {
+    if (run.pc != pc || run.words == 0 || !is_as_in_memory(run) || is_hooked(pc, run.words)) {
         take_apart(run, pc);
     }
     if (has_generated_code(run)) {
