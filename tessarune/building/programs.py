@@ -110,7 +110,7 @@ class BuildFolder:
             return
         jobs = os.environ.get("CMAKE_BUILD_PARALLEL_LEVEL")
         # The shell ends behind cmake, so that no half of a configuration is left.
-        script = 'trap exit TERM; cmake --fresh "$@" && ninja disc_sectors $JOBS && exec ninja runtime $JOBS'
+        script = 'trap exit TERM; cmake --fresh "$@" && exec ninja disc_sectors runtime $JOBS'
         self.path.mkdir(parents=True, exist_ok=True)
         with open(self.job.made / "first_build.log", "w") as log:
             self.beginning = self.job.start(
