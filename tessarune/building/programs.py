@@ -192,6 +192,8 @@ class BuildFolder:
         if game.key != "demo":
             note = self.path / f"units-{game.key}.txt"
             units = "\n".join(sorted(path.name for path in game.config.parent.glob("*.c")))
+            if not units:
+                raise BuildError("the game's code is still to be generated")
             if not note.exists() or note.read_text() != units:
                 self.configure()
                 note.write_text(units)

@@ -107,7 +107,9 @@ def main(folder, *names):
     disc.add("SLES_012.34", (folder / "generated/demo/SCUS_977.31").read_bytes())
     disc.write(folder.parent / "other.cue")
     check.failures = 0
-    for name, command in jobs(folder, folder.parent / "other.cue").items():
+    commands = jobs(folder, folder.parent / "other.cue")
+    subprocess.run(commands["generate"], cwd=folder, stdout=subprocess.DEVNULL, check=True)
+    for name, command in commands.items():
         if not names or name in names:
             kill_at_all_moments(folder, name, command)
             if os.path.ismount(folder.parent):

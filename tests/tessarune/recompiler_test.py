@@ -226,6 +226,29 @@ class OtherGames(unittest.TestCase):
         self.assertEqual((config["game"]["discs"], config["game"]["disc_serials"]), (discs, serials))
         self.assertEqual(config["controller"], usual["controller"])
 
+    def test_a_disc_is_the_same_game_however_it_is_given(self):
+        boot = pathlib.Path(os.environ["GUEST_PROGRAM"]).read_bytes()
+        with tempfile.TemporaryDirectory() as folder:
+            root = pathlib.Path(folder)
+            (root / "game.toml").write_text((ROOT / "game.toml").read_text())
+            for number in "1", "2":
+                disc = Disc("GAME")
+                disc.add("SYSTEM.CNF", f"BOOT=cdrom:SLES_{number}12.34;1".encode())
+                disc.add(f"SLES_{number}12.34", boot)
+                disc.write(f"{folder}/disc{number}.cue")
+            (root / "Track 2.bin").write_bytes(bytes(2352 * 200))
+            audio = 'FILE "track 2.BIN" BINARY\n  TRACK 02 AUDIO\n    INDEX 01 00:00:00\n'
+            first = root / "disc1.cue"
+            sheet = first.read_text().replace('"disc1.bin"', '".\\DISC1.bin"') + audio
+            first.write_text(sheet, encoding="utf-8-sig")
+            game = game_on(root, [first, root / "disc2.cue"])
+            self.assertEqual(game.key[:12], "SLES_112.34-")
+            config = tomllib.loads(game.config.read_text())["game"]
+            self.assertEqual(config["disc_serials"], ["SLES-11234", "SLES-21234"])
+            self.assertEqual(game_on(root, [first]), game)  # and the other disc is known
+            self.assertEqual(tomllib.loads(game.config.read_text())["game"], config)
+            self.assertEqual(game_on(root, [root / "Track 2.bin"]).key, game.key)
+
     def test_a_program_may_have_the_name_of_a_generated_file(self):
         boot = pathlib.Path(os.environ["GUEST_PROGRAM"]).read_bytes()
         disc = Disc("GAME")
