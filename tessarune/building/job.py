@@ -13,7 +13,7 @@ import sys
 from recompiler.c_files import write_if_changed
 from recompiler.endings import end_with_parent
 
-from .problems import BuildError, first_problem
+from .problems import BuildError, first_problem, known_problem
 
 # Where a game's program comes from, beside its own code.
 SOURCES = ("bios", "cmake", "compat", "launcher", "mods", "runtime", "tessarune", "tools/inspector")
@@ -110,6 +110,8 @@ class Job:
             except OSError:  # on a full disk
                 pass
         if status != 0:
+            if problem := known_problem(output):
+                raise BuildError(problem)
             raise BuildError(first_problem(output) or f"{command[0]} ended with {status}; see {self.log}", output)
 
     def once(self, result, inputs, make):

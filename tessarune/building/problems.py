@@ -20,9 +20,10 @@ MEANINGS = [
      "there is not enough memory to compile"),
     (r"Read-only file system", "the disk is write-protected"),
     (r"No CMAKE_(?:C|CXX)_COMPILER could be found|is not a full path to an existing compiler|"
-     r"is not able to compile a simple test|Could not find compiler|(?:cc|c\+\+|gcc|g\+\+): (?:not found|No such file)",
+     r"is not able to compile a simple test|Could not find compiler|"
+     r"ccache: error: [^\n]*(?:execute|find)|(?:cc|c\+\+|gcc|g\+\+): (?:not found|No such file)",
      "there is no working C++ compiler: the package g++ brings one"),
-    (r"GUEST_COMPILER|mipsel-linux-gnu-\w+",
+    (r"GUEST_COMPILER|No such file[^\n]*mipsel-linux-gnu|mipsel-linux-gnu-\w+[^\n]*not (?:found|installed)",
      "there is no compiler for the console's CPU: the package gcc-mipsel-linux-gnu brings one"),
     (r"CMAKE_MAKE_PROGRAM is not set|unable to find a build program", "the build needs ninja, which is not installed"),
     (r"Package '([^']+)'[^\n]*not found", "the build needs {}, which is not installed"),
@@ -31,16 +32,22 @@ MEANINGS = [
 ]
 
 
-def first_problem(output):
-    """What a tool complained about, in one line; empty when it said nothing. `output` is its lines."""
+def known_problem(output):
+    """What the tool with this output, in lines, complains about; empty when it is nothing that players can mend."""
     text = "\n".join(output)
     for pattern, meaning in MEANINGS:
         if found := re.search(pattern, text, re.IGNORECASE):
             return meaning.format(*found.groups())
+    return ""
+
+
+def first_problem(output):
+    """The first complaint in one line; empty when there is none."""
+    text = "\n".join(output)
     if found := re.search(r"^CMake Error at [^\n]*\n+ *([^\n]+)", text, re.MULTILINE):
         return found[1]
     return next((line.strip() for line in output
-                 if re.search(r"\berror\b|undefined reference", line, re.IGNORECASE)), "")
+                 if re.search(r"\berror: |undefined reference|undefined symbol", line, re.IGNORECASE)), "")
 
 
 def meaning_of(problem):

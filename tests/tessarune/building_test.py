@@ -14,7 +14,7 @@ import unittest
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 sys.path.insert(0, str(ROOT / "tessarune"))
-from building.problems import first_problem  # noqa: E402
+from building.problems import first_problem, known_problem  # noqa: E402
 
 PROJECT = f"""cmake_minimum_required(VERSION 3.25)
 project(small CXX)
@@ -95,7 +95,7 @@ class Builds(unittest.TestCase):
                  "the disk is full"),
                 ("c++: fatal error: Killed signal terminated program cc1plus", "there is not enough memory to compile"),
                 ("a\nx.cpp:3:1: error: no such thing\nninja: build stopped", "x.cpp:3:1: error: no such thing")):
-            self.assertEqual(first_problem(output.splitlines()), sentence)
+            self.assertEqual(known_problem(lines := output.splitlines()) or first_problem(lines), sentence)
 
 
 if __name__ == "__main__":
