@@ -61,24 +61,22 @@ void set_board(CPUState* cpu, const Board& board) {
 
 enum class Leave : uint8_t { NOT, BRANCH, JUMP, REGISTER, CALL, CALL_REGISTER };
 
-struct Run;
 struct Time;
 
-// The run that came behind another one, with its time. No pc: none did.
+// The time of the run that came behind this one.
 struct Link {
-    uint32_t pc, number, code_changes;
-    Run* run;
-    Time* time;
+    uint32_t pc, number;
+    const Time* time;
 };
 
 // What a run took once, and would take again from the same state.
 struct Time {
-    Board before, after;
-    Link next[2];     // behind a branch that was not taken, and behind all else
-    uint32_t number;  // no other one had it; 0: forgotten
-    uint32_t misses;  // a bit for each line of code that was not cached
-    uint32_t total;   // cycles
+    uint32_t number;                          // no other one had it; 0: forgotten
+    uint32_t misses;                          // a bit for each line of code that was not cached
+    uint32_t total;                           // cycles
     std::array<uint16_t, MOST_WORDS> cycles;  // until each instruction is done
+    Link next[2];  // behind a branch that was not taken, and behind all else
+    Board before, after;
 };
 
 struct Run {
@@ -97,7 +95,6 @@ struct Run {
     std::array<uint32_t, MOST_WORDS> code;
 
     uint32_t plain() const { return words - (leave != Leave::NOT ? 2u : 0u); }
-    uint32_t instructions() const { return words - (leave != Leave::NOT); }
     uint32_t address(uint32_t word) const { return pc + 4 * word; }
     Instruction branch() const { return {code[plain()], address(plain())}; }
     void forget_times() {
@@ -500,22 +497,23 @@ Run& run_at(uint32_t pc) {
     return s_runs[(pc >> 2) % RUNS];
 }
 
-// The time that this run is going to take; null: not known. `link` belongs to the run before.
-Time* foresee(CPUState* cpu, Run& run, const Time* last, Link* link) {
+// The time that this run is going to take; null: not known.
+inline Time* foresee(CPUState* cpu, Run& run, Time* last, uint32_t slot) {
     const uint32_t misses = find_misses(run);
-    catch_up(cpu, last);
-    Time* const time = find_time(cpu, run, misses);
-    if (link && time && misses == 0) {
-        *link = {run.pc, time->number, g_code_changes, &run, time};
+    if (last) {
+        Link& link = last->next[slot];
+        if (PSX_LIKELY(link.pc == run.pc && link.number == link.time->number &&
+                       link.time->misses == misses)) {
+            return const_cast<Time*>(link.time);
+        }
+        catch_up(cpu, last);
+        Time* const time = find_time(cpu, run, misses);
+        if (time) {
+            link = {run.pc, time->number, time};
+        }
+        return time;
     }
-    return time;
-}
-
-// Whether the guest goes there as it did before, with nothing in between.
-inline bool leads_to(const Link& link, uint32_t target) {
-    return link.pc == target && link.code_changes == g_code_changes &&
-           link.time->number == link.number && link.run->cache_changes == g_psx_icache_changes &&
-           psx_cycle_count + link.time->total < psx_quiet_until;
+    return find_time(cpu, run, misses);
 }
 
 // Whether the guest goes on there without anybody being asked.
@@ -537,43 +535,38 @@ StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay 
     if (way >= StraightWay::PASSED) {
         (way == StraightWay::LANDED ? run->landed : run->passed) = g_code_changes;
     }
-    uint32_t instructions = 0;
+    uint32_t instructions = 0, slot = 0;
     Progress at;
-    Time* last = nullptr;  // of the run before, whose scoreboard the CPU has yet to get
-    Time* time = nullptr;
-    for (Link* link = nullptr;;) {
+    for (Time* last = nullptr;;) {
         at = {};
         if (PSX_UNLIKELY(run->words == 0 || stop - run->pc - 4 < 4 * (run->words - 1u))) {
             catch_up(cpu, last);
             break;
         }
-        if (!time) {
-            time = foresee(cpu, *run, last, link);
-            last = nullptr;
-        }
+        Time* const time = foresee(cpu, *run, last, slot);
         if (PSX_LIKELY(time && psx_cycle_count + time->total < psx_next_service_cycle)) {
             at = run_together(cpu, *run, *time, last);
             if (PSX_LIKELY(at.words == run->words)) {
                 const uint32_t behind = run->address(run->words);
                 const uint32_t next = run->leave == Leave::NOT ? behind : at.target;
-                link = &time->next[next != behind];
-                const bool is_known = leads_to(*link, next) && next != stop;
-                if (way != StraightWay::ALONE && (is_known || follows(*run, next, stop))) {
-                    instructions += run->instructions();
+                if (way != StraightWay::ALONE && follows(*run, next, stop)) {
+                    slot = next != behind;
+                    instructions += std::min<uint32_t>(run->plain() + 1, run->words);
                     g_dirty_ram_insns_run += run->words;
                     last = time;
-                    run = is_known ? link->run : &run_at(next);
-                    time = is_known ? link->time : nullptr;
+                    run = &run_at(next);
                     continue;
                 }
+                catch_up(cpu, time);
+                break;
             }
-            if (at.words >= run->together) {
+            if (at.words == run->together) {
                 catch_up(cpu, time);
             }
         } else {
             catch_up(cpu, last);
         }
-        if (at.words < run->words && !has_changed(*run)) {
+        if (!has_changed(*run)) {
             at = run_singly(cpu, *run, at);
         }
         break;
