@@ -66,7 +66,7 @@ struct Time;
 // The time of the run that came behind this one.
 struct Link {
     uint32_t pc, number;
-    const Time* time;
+    Time* time;
 };
 
 // What a run took once, and would take again from the same state.
@@ -497,14 +497,15 @@ Run& run_at(uint32_t pc) {
     return s_runs[(pc >> 2) % RUNS];
 }
 
-// The time that this run is going to take; null: not known.
+// The time that this run is going to take; null: not known. `last` is that of the run before, which
+// ended at its link `slot`.
 inline Time* foresee(CPUState* cpu, Run& run, Time* last, uint32_t slot) {
     const uint32_t misses = find_misses(run);
     if (last) {
         Link& link = last->next[slot];
         if (PSX_LIKELY(link.pc == run.pc && link.number == link.time->number &&
                        link.time->misses == misses)) {
-            return const_cast<Time*>(link.time);
+            return link.time;
         }
         catch_up(cpu, last);
         Time* const time = find_time(cpu, run, misses);
