@@ -22,7 +22,8 @@ struct OverlayWorkerInputs {
     std::string gcc_command, tcc_command;  // instead of our own; empty: none
 };
 
-// Returns what the player should know, or null. Throws when not even a place for captures can be found.
+// Returns what the player should know, or null. Throws when not even a place for captures can be
+// found.
 const char* prepare_overlays(const OverlayWorkerInputs& inputs);
 
 // Where captures go: PSX_OVERLAY_CAPTURES or PSX_OVERLAY_CAPTURE_ROOT, from the environment or a

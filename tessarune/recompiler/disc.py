@@ -34,6 +34,7 @@ class Sectors:
         if not reader:
             raise DiscError("reading discs needs the program disc_sectors; ./play builds it, or "
                             "cmake --build build-release --target disc_sectors")
+        self.path = path
         self.process = subprocess.Popen([reader, path], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
                                         stderr=subprocess.PIPE)
         weakref.finalize(self, _end, self.process)
@@ -49,7 +50,8 @@ class Sectors:
                 pass
             data += self.process.stdout.read(SECTOR_DATA * len(numbers))
             if len(data) < SECTOR_DATA * (numbers.stop - first):
-                raise DiscError(self.process.stderr.read().decode(errors="replace").strip())
+                why = self.process.stderr.read().decode(errors="replace").strip()
+                raise DiscError(why if str(self.path) in why else f"{self.path}: {why}")
         return data
 
 
