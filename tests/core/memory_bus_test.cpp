@@ -1,10 +1,10 @@
 #include "core/memory/memory_bus.h"
 
-#include <cstdio>
 #include <string>
 
 #include "console_fixture.h"
 #include "guest/guest_console.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -141,15 +141,12 @@ TEST_F(MemoryBus, PeekHasNoSideEffects) {
 }
 
 TEST(MemoryBusDeathTest, RefusesAShortBios) {
-    const std::string path = testing::TempDir() + "short_bios.bin";
-    FILE* file = fopen(path.c_str(), "wb");
-    fseek(file, 524286, SEEK_SET);
-    fputc(0, file);
-    fclose(file);
-    EXPECT_EXIT(memory_init(path.c_str()), testing::ExitedWithCode(1),
+    const TemporaryFolder folder;
+    folder.write("short.bin", std::string(524287, '\0'));
+    EXPECT_EXIT(memory_init((folder / "short.bin").c_str()), testing::ExitedWithCode(1),
                 "FATAL: BIOS file .* is 524287 bytes \\(expected 524288\\)");
-    remove(path.c_str());
-    EXPECT_EXIT(memory_init(path.c_str()), testing::ExitedWithCode(1), "cannot open BIOS file");
+    EXPECT_EXIT(memory_init((folder / "none.bin").c_str()), testing::ExitedWithCode(1),
+                "cannot open BIOS file");
 }
 
 TEST(GuestConsole, PrintsLinesAndKeepsTheNewestText) {

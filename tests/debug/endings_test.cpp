@@ -148,15 +148,30 @@ TEST_F(Endings, TheFirstReasonCounts) {
     EXPECT_EQ(freeze_dumps().size(), 1u);
 }
 
-// Sends one line to the debug server and returns the answer.
-std::string ask(int port, const std::string& line) {
+sockaddr_in on_this_machine(int port) {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     address.sin_port = htons(uint16_t(port));
+    return address;
+}
+
+int free_port() {
+    sockaddr_in address = on_this_machine(0);
+    socklen_t size = sizeof address;
+    const int probe = socket(AF_INET, SOCK_STREAM, 0);
+    bind(probe, reinterpret_cast<sockaddr*>(&address), size);
+    getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
+    close(probe);
+    return ntohs(address.sin_port);
+}
+
+// Sends one line to the debug server and returns the answer.
+std::string ask(int port, const std::string& line) {
+    const sockaddr_in address = on_this_machine(port);
     const int client = socket(AF_INET, SOCK_STREAM, 0);
     std::string answer;
-    if (connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) {
+    if (connect(client, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) {
         send(client, line.data(), line.size(), MSG_NOSIGNAL);
         char buffer[4096];
         for (ssize_t got; (got = recv(client, buffer, sizeof buffer, 0)) > 0;) {
@@ -175,7 +190,7 @@ TEST_F(Endings, ToolsCanStillAskAfterAFatalHalt) {
         psx_cpu_power_on(&cpu);
         cpu.gpr[GPR_RA] = 0xABCD1234;
         debug_server_set_cpu(&cpu);
-        const int port = 20000 + getpid() % 20000;
+        const int port = free_port();
         debug_server_init(port);
         std::thread([port] {
             std::fputs(ask(port, "get_registers\n").c_str(), stderr);

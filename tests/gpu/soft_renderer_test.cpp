@@ -236,13 +236,16 @@ TEST_F(SoftRenderer, TilesForAWidePictureStayOutOfVram) {
 }
 
 TEST_F(SoftRenderer, DrawsAlikeOnAnyNumberOfThreads) {
+    static uint32_t seed = 4;
+    ++seed;  // --gtest_repeat tries something new every time
     const std::vector<uint16_t> before = vram;
     std::vector<uint16_t> expected;
     std::vector<uint32_t> expected_picture;
     for (int threads : {0, 1, 2, 3, 4}) {
         SCOPED_TRACE(threads);
-        random.seed(5);
+        random.seed(seed);
         vram = before;
+        sw_renderer_init(vram.data());  // the drawing state is still the last one's
         SW_BACKEND.set_scale(2);
         soft_threads_start_some(threads);
         for (int round = 0; round < 20000; ++round) {

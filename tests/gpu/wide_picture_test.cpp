@@ -132,6 +132,14 @@ TEST_F(WidePicture, StaysNarrowWhereNothingIsPlayed) {
     EXPECT_EQ(gpu_ws_present_native_43(), 1);
     psx_ws_note_gte_project(3);
     EXPECT_EQ(gpu_ws_present_native_43(), 0);
+
+    gpu_write_gp1(0x08000011);  // 24 bits a pixel: a film
+    ++s_frame_count;
+    psx_ws_note_gte_project(3);
+    EXPECT_EQ(gpu_ws_present_native_43(), 1);
+    gpu_write_gp1(0x08000001);
+    ++s_frame_count;
+    psx_ws_note_gte_project(3);
     say(&WidescreenGame::gte_game_mode, false);
 
     ++s_frame_count;

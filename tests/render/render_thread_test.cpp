@@ -41,6 +41,7 @@ TEST(RenderThread, MakesEveryCallInOrder) {
             EXPECT_EQ(last_number, number);
             EXPECT_EQ(sum, expected);
             note(++number);  // in its turn, by this thread
+            rt_frame_end();
             rt_release();
         } else if (kind < 10) {
             rt_frame_end();

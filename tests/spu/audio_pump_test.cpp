@@ -56,6 +56,10 @@ TEST_F(AudioPump, CarriesSoundAtThePlayersVolume) {
     heard(1000);
     EXPECT_NEAR(heard(1000), full / 2, full / 50);
 
+    sdl_audio_hold(true);
+    heard(1000);
+    EXPECT_LT(heard(1000), 1);
+    sdl_audio_hold(false);
     AudioOutputStats stats;
     ASSERT_TRUE(psx_audio_out_stats(&stats));
     EXPECT_EQ(stats.target_ms, 20);

@@ -43,6 +43,15 @@ class PlainSpu {
         }
     }
 
+    // The mixer works in blocks. Volumes of voices move only in one that some voice needs.
+    void begin_mixing() {
+        volumes_move_ = false;
+        for (int v = 0; v < 24; ++v) {
+            volumes_move_ |=
+                voices_[v].active || voices_[v].index == 28 || (registers[8 * v + 2] & 0x3FFF) != 0;
+        }
+    }
+
     void frame(const int16_t cd[2], int16_t out[2]) {
         const uint16_t control = registers[0xD5];
         int32_t main[2];
@@ -51,7 +60,7 @@ class PlainSpu {
             sweep(main_sweep_[side], registers[0xC0 + side]);
         }
         int32_t dry[2] = {}, wet[2] = {}, heard[24];
-        for (int v = 0; v < 24; ++v) {
+        for (int v = 0; v < 24 && volumes_move_; ++v) {
             sweep(voices_[v].sweep[0], registers[8 * v]);
             sweep(voices_[v].sweep[1], registers[8 * v + 1]);
         }
@@ -316,6 +325,7 @@ class PlainSpu {
 
     Voice voices_[24];
     Sweep main_sweep_[2];
+    bool volumes_move_ = false;
     uint32_t capture_ = 0, reverb_at_ = 0;
     uint16_t noise_ = 0;
     int32_t noise_timer_ = 0;

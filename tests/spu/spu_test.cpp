@@ -17,7 +17,8 @@ using Spu = SoundTest;
 // Random programs on random sound RAM, mixed in pieces of random length. They put voices onto
 // buffers that capture and reverb write to, which no game does on purpose.
 TEST_F(Spu, MixesAsTheRulesRead) {
-    for (uint32_t seed = 0; seed < 40; ++seed) {
+    static uint32_t seed = 0;  // --gtest_repeat tries something new every time
+    for (const uint32_t end = seed + 40; seed < end; ++seed) {
         std::mt19937 random(seed);
         const auto pick = [&](uint32_t limit) { return uint32_t(random() % limit); };
         spu_init();
@@ -96,6 +97,9 @@ TEST_F(Spu, MixesAsTheRulesRead) {
             const std::vector<int16_t> sound = listen(frames);
             for (uint32_t i = 0; i < frames; ++i) {
                 int16_t expected[2];
+                if (i % LISTENED_AT_ONCE == 0) {
+                    plain.begin_mixing();
+                }
                 plain.frame(&cd[2 * i], expected);
                 ASSERT_TRUE(plain.irq_hits == 0 || i >= quiet) << "later than foreseen";
                 ASSERT_EQ(sound[2 * i], expected[0])
