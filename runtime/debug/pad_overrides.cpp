@@ -18,9 +18,14 @@ struct {
 
     // Whether the player's pads were plugged in, as long as tools decide that; -1: they don't.
     int players_connection[2] = {-1, -1};
+
+    // The same for what kind of pad the first one was, and whether its sticks were moved.
+    int players_type = -1;
+    bool moved_sticks;
 } s_pads;
 
-void set_sticks(const PadSticks& sticks) {
+void set_sticks(const PadSticks& sticks, bool moved = true) {
+    s_pads.moved_sticks = moved;
     const uint8_t* axes = sticks.axes;
     sio_set_pad_sticks(0, axes[0], axes[1], axes[2], axes[3]);
 }
@@ -84,6 +89,7 @@ void pad_overrides_apply() {
     apply(0);
     apply(1);
     if (o.pad_type >= 0) {
+        s_pads.players_type = s_pads.players_type < 0 ? sio_get_pad_analog(0) : s_pads.players_type;
         sio_request_pad_type(0, o.pad_type);
     }
     if (o.has_sticks) {
@@ -107,6 +113,12 @@ void pad_overrides_changed() {
     const bool active = o.host.on || o.has_sticks || o.pad_type >= 0 || o.route.active ||
                         in_use(o.ports[0]) || in_use(o.ports[1]);
     g_pad_overrides_active = active;
+    if (s_pads.moved_sticks && !o.has_sticks && !o.host.on) {
+        set_sticks({}, false);  // no player may be there to centre them
+    }
+    if (s_pads.players_type >= 0 && o.pad_type < 0) {
+        sio_request_pad_type(0, std::exchange(s_pads.players_type, -1));
+    }
 }
 
 void debug_server_note_savestate_loaded() {

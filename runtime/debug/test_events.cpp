@@ -29,8 +29,11 @@ int psx_debug_push_host_key(const char* name, int down) {
     event.key.key = SDL_GetKeyFromScancode(scancode, SDL_KMOD_NONE, true);
     event.key.mod = g_host_input.modifiers;
     event.key.down = down != 0;
+    if (!SDL_PushEvent(&event)) {
+        return 0;
+    }
     host_input_hold_key(scancode, down != 0);
-    return SDL_PushEvent(&event);
+    return 1;
 }
 
 int psx_debug_push_host_button(const char* name, int down) {
@@ -38,13 +41,20 @@ int psx_debug_push_host_button(const char* name, int down) {
     if (button < 0) {
         return 0;
     }
+    if (!g_players[0].gamepad) {
+        host_input_hold_button(button, false);  // the next gamepad starts with nothing held
+        return 0;
+    }
     SDL_Event event = {};
     event.type = down ? SDL_EVENT_GAMEPAD_BUTTON_DOWN : SDL_EVENT_GAMEPAD_BUTTON_UP;
     event.gbutton.which = SDL_JoystickID(g_players[0].instance);
     event.gbutton.button = uint8_t(button);
     event.gbutton.down = down != 0;
+    if (!SDL_PushEvent(&event)) {
+        return 0;
+    }
     host_input_hold_button(button, down != 0);
-    return SDL_PushEvent(&event);
+    return 1;
 }
 
 int psx_debug_plug_host_gamepad(int plugged, uint32_t held) {

@@ -91,12 +91,13 @@ void sample_probe(const CPUState* cpu, uint32_t physical) {
 
 void watch_cycles(uint32_t physical, uint64_t cycle) {
     CycleWatch& watch = s.cycles;
-    if (watch.end && !s.cycles_started) {
+    const uint32_t end = psx_physical(watch.end);
+    if (end && !s.cycles_started) {
         s.cycles_started = physical == psx_physical(watch.start);
         s.start_cycle = cycle;
         return;
     }
-    if (physical != psx_physical(watch.end ? watch.end : watch.start)) {
+    if (physical != (end ? end : psx_physical(watch.start))) {
         return;
     }
     watch.hits.add({physical, cycle - s.start_cycle});

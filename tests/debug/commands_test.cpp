@@ -48,7 +48,7 @@ TEST(Commands, HaveNamesOfTheirOwn) {
 TEST(Commands, ShowAsManyWatchedCallsAsFit) {
     constexpr int CALLS = 3000;
     CPUState cpu = {};
-    dirty_ram_xprobe_watch_set("0x1000");
+    dirty_ram_xprobe_watch_set("0x2000 ,; 0x1000");
     for (int i = 0; i < CALLS; i++) {
         s_frame_count += i % 100 == 0;
         dirty_ram_xprobe_call_note(&cpu, 0x80001000, uint32_t(i), 0);
@@ -89,6 +89,15 @@ TEST_F(PadCommands, LeaveThePadAsThePlayerHadIt) {
     ask("clear_input");
     EXPECT_TRUE(sio_get_pad_connected(0));
     EXPECT_EQ(next_frames(1), std::vector<uint16_t>{RELEASED});
+
+    ask("set_input", R"({"buttons":"FFFF","lx":0})");
+    next_frames(2);
+    uint8_t sticks[4];
+    sio_get_pad_sticks(0, sticks);
+    EXPECT_EQ(sticks[0], 0);
+    ask("clear_input");
+    sio_get_pad_sticks(0, sticks);
+    EXPECT_EQ(sticks[0], 0x80);
 }
 
 }  // namespace

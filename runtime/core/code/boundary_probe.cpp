@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -203,12 +204,13 @@ void dirty_ram_xprobe_watch_set(const char* addresses) {
     s_probe.count = 0;
     while (s_probe.count < MOST) {
         char* end;
+        addresses += std::strspn(addresses, " \t,;");
         const unsigned long address = std::strtoul(addresses, &end, 0);
         if (end == addresses) {
             break;
         }
         s_probe.watched[s_probe.count++] = psx_physical(address);
-        addresses = end + (*end == ',' || *end == ';');
+        addresses = end;
     }
 }
 

@@ -203,6 +203,9 @@ void handle_input_route_start(const char* request, Reply& reply) {
     if ((after_load != 0 && after_load != 1) || (after_load && at_frame > 0)) {
         return reply.fail("after_load must be 0 or 1 and cannot combine with at_frame");
     }
+    if (g_pad_overrides.ports[port - 1].connected >= 0) {
+        pad_override_clear(port - 1);
+    }
     g_pad_overrides.ports[port - 1] = {};
     if (port == 1) {
         g_pad_overrides.has_sticks = false;
