@@ -14,7 +14,7 @@ import tempfile
 import threading
 
 PROJECT = pathlib.Path(__file__).resolve().parents[2]
-LAST_LINE = "tty: second game: 4 reads right"
+LAST_LINE = "tty: second game: disc 1, 4 reads right, track 3 played"
 TIME_LIMIT_SECONDS = 120
 CODE = 0x80040000  # where the second game's program begins
 
@@ -103,7 +103,7 @@ def play(program, disc, prepare):
         prepare(folder / "mods")
         process = subprocess.Popen(
             [folder / "game", "--headless", "--no-launcher", "--game", disc / "game.toml",
-             "--disc", disc / "second.cue", "--memcard-dir", folder],
+             "--disc", disc / "second 1.cue", "--memcard-dir", folder],
             executable=program, cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True,
             errors="replace")
         timer = threading.Timer(TIME_LIMIT_SECONDS, process.kill)

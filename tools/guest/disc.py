@@ -88,24 +88,28 @@ class Disc:
             raise ValueError(f"{path} is on the disc already")
         directory.entries[name] = file
 
-    def write(self, cue_path):
-        """Writes NAME.cue and NAME.bin."""
+    def write(self, cue_path, file_per_track=False):
+        """Writes NAME.cue and NAME.bin, or "NAME (Track 1).bin" and so on."""
         cue_path = pathlib.Path(cue_path)
-        sectors = self._data_track()
-        lines = [f'FILE "{cue_path.stem}.bin" BINARY', "  TRACK 01 MODE2/2352",
-                 "    INDEX 01 00:00:00"]
         cue_path.parent.mkdir(parents=True, exist_ok=True)
-        with open(cue_path.with_suffix(".bin"), "wb") as image:
-            for number, (subheader, data) in enumerate(sectors):
-                image.write(raw_sector(number, subheader, data))
-            position = len(sectors)
-            for track, samples in enumerate(self.audio_tracks, start=2):
-                lines.append(f"  TRACK {track:02} AUDIO")
-                for index, length in ((0, LEAD_IN), (1, -(-len(samples) // RAW_SECTOR))):
+        data = b"".join(raw_sector(number, *sector) for number, sector in enumerate(self._data_track()))
+        tracks = [("MODE2/2352", [(1, data)])]
+        for samples in self.audio_tracks:
+            music = samples + bytes(-len(samples) % RAW_SECTOR)
+            tracks.append(("AUDIO", [(0, bytes(LEAD_IN * RAW_SECTOR)), (1, music)]))
+        lines = []
+        for number, (kind, parts) in enumerate(tracks, start=1):
+            if number == 1 or file_per_track:
+                name = f"{cue_path.stem} (Track {number}).bin" if file_per_track else f"{cue_path.stem}.bin"
+                lines.append(f'FILE "{name}" BINARY')
+                (cue_path.parent / name).write_bytes(b"")
+                position = 0
+            lines.append(f"  TRACK {number:02} {kind}")
+            with open(cue_path.parent / name, "ab") as image:
+                for index, part in parts:
                     lines.append("    INDEX {:02} {:02}:{:02}:{:02}".format(index, *time_of(position)))
-                    position += length
-                image.write(bytes(LEAD_IN * RAW_SECTOR))
-                image.write(samples + bytes(-len(samples) % RAW_SECTOR))
+                    position += len(part) // RAW_SECTOR
+                    image.write(part)
         cue_path.write_text("\n".join(lines) + "\n")
 
     def _data_track(self):

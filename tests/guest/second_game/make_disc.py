@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Builds a second game, for everything that must not only work with the demonstration game: make_disc.py FOLDER
 
-writes second.cue with its image, and game.toml with what the program and the recompiler want to know.
+writes "second 1.cue" and "second 2.cue", its two discs with a file for each track, and game.toml with what the
+program and the recompiler want to know.
 """
 
 import pathlib
@@ -17,22 +18,28 @@ name = "Second Game"
 id = "SCES-99001"
 region = "PAL"
 exe = "SCES_990.01"
+discs = ["second 1.cue", "second 2.cue"]
+disc_serials = ["SCES-99001", "SCES-99002"]
 
 [recompiler]
 seeds = "game.functions"
 bios_config = "bios/openbios.toml"
 out_dir = "generated"
 """
+SECOND = 44100  # samples
 
 
 def main(folder):
     program = build_program([HERE / "second_game.c"], folder / "second_game", address=0x80040000)
-    disc = Disc("SECOND_GAME")
-    disc.add("SYSTEM.CNF", b"BOOT = cdrom:\\SCES_990.01;1\r\nTCB = 4\r\nEVENT = 10\r\n")
-    disc.add("SCES_990.01", program.executable())
-    disc.add("DATA/ROADS.BIN", b"".join(bytes([number + 1]) * 2048 for number in range(8)))
-    disc.add_audio_track(b"\x00\x10" * 2 * 44100)
-    disc.write(folder / "second.cue")
+    for number in (1, 2):
+        disc = Disc(f"SECOND_GAME_{number}")
+        disc.add("SYSTEM.CNF", f"BOOT = cdrom:\\SCES_990.0{number};1\r\nTCB = 4\r\nEVENT = 10\r\n".encode())
+        disc.add(f"SCES_990.0{number}", program.executable())
+        disc.add("DATA/ROADS.BIN", b"".join(bytes([number * 16 + sector]) * 2048 for sector in range(8)))
+        for pitch in (16, 64):  # two tracks of music
+            wave = b"\x00\x10" * pitch + b"\x00\xF0" * pitch
+            disc.add_audio_track(wave * (4 * SECOND * 2 // len(wave) * 2))
+        disc.write(folder / f"second {number}.cue", file_per_track=True)
     (folder / "SCES_990.01").write_bytes(program.executable())
     (folder / "game.functions").write_text(program.function_list())
     (folder / "game.toml").write_text(CONFIG)

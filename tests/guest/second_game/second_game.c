@@ -1,12 +1,13 @@
 // A game that has nothing in common with the demonstration game: other serial, other region, other
-// addresses. A square moves over the screen while the program keeps reading from its disc, and the
-// console prints how far it got.
+// addresses, two discs with music. A square moves over the screen while the program keeps reading from
+// its disc and plays the last track in between, and the console prints how far it got.
 #include <stdbool.h>
 
 #include "kernel_calls.h"
 #include "ports.h"
 
-enum { SECTOR = 2048, SECTORS = 8, PICTURES_BETWEEN_READS = 25 };
+enum { SECTOR = 2048, SECTORS = 8, PICTURES_BETWEEN_READS = 50 };
+enum { PLAY = 0x03, GET_PLACE = 0x11, MUSIC = 3 };  // commands of the drive, and the track
 
 static volatile uint32_t pictures;
 
@@ -36,18 +37,41 @@ static void set_up_display(void) {
     GP1 = 0x03000000;
 }
 
-// One sector of the file that make_disc.py writes: every byte of sector n is n + 1.
-static bool read_sector(int file, int number) {
+// The disc that is in, by one sector of the file that make_disc.py writes: every byte of sector n is
+// 16 * disc + n. 0: the drive is open, or what was read is wrong.
+static int read_sector(int number) {
     static uint8_t data[SECTOR];
-    if (seek_file(file, number * SECTOR, 0) < 0 || read_file(file, data, SECTOR) != SECTOR) {
-        return false;
+    const int file = open_file("cdrom:\\DATA\\ROADS.BIN;1", OPEN_READ);
+    if (file < 0) {
+        return 0;
     }
+    const bool read =
+        seek_file(file, number * SECTOR, 0) >= 0 && read_file(file, data, SECTOR) == SECTOR;
+    close_file(file);
     for (int i = 0; i < SECTOR; i++) {
-        if (data[i] != number + 1) {
-            return false;
+        if (!read || data[i] != data[0] || data[i] % 16 != number) {
+            return 0;
         }
     }
-    return true;
+    return data[0] / 16;
+}
+
+// Sends a command to the drive and returns the first byte that it answers, without the kernel's help.
+static int ask_drive(int command, int parameter) {
+    I_MASK &= ~IRQ_CD;
+    CD_PORT(0) = 0;
+    if (parameter) {
+        CD_PORT(2) = (uint8_t)parameter;
+    }
+    CD_PORT(1) = (uint8_t)command;
+    CD_PORT(0) = 1;
+    while (!(CD_PORT(3) & 7)) {
+    }
+    const int answer = CD_PORT(1);
+    CD_PORT(3) = 0x5F;  // forgets the rest of the answer, too
+    I_STAT = ~(uint32_t)IRQ_CD;
+    I_MASK |= IRQ_CD;
+    return answer;
 }
 
 int main(void) {
@@ -56,14 +80,17 @@ int main(void) {
     init_pads(pads[0], sizeof pads[0], pads[1], sizeof pads[1]);
     start_pads();  // from here on pictures are counted, too
     enable_event(open_event(CLASS_TIMER(3), SPEC_COUNTED, EVENT_CALLS, count_picture));
-    const int file = open_file("cdrom:\\DATA\\ROADS.BIN;1", OPEN_READ);
+    int reads = 0;
     for (uint32_t frame = 0;; frame++) {
         rectangle(0, 0, 320, 256, 0x602000);
         rectangle((int)(frame * 2 % 288), 112, 32, 32, 0x20C0FF);
         if (frame % PICTURES_BETWEEN_READS == 0) {
-            const uint32_t reads = frame / PICTURES_BETWEEN_READS;
-            print("second game: %d reads %s\n", reads + 1,
-                  read_sector(file, (int)(reads % SECTORS)) ? "right" : "WRONG");
+            const int track = ask_drive(GET_PLACE, 0);
+            const int disc = read_sector(reads % SECTORS);
+            if (disc) {
+                print("second game: disc %d, %d reads right, track %d played\n", disc, ++reads, track);
+                ask_drive(PLAY, MUSIC);
+            }
         }
         const uint32_t now = pictures;
         while (pictures == now) {
