@@ -164,10 +164,7 @@ std::optional<int> load_game_options(LaunchState& launch) {
 }
 
 std::optional<int> open_mods(LaunchState& launch) {
-    std::string error;
-    if (!TessaruneV4::mod_runtime_initialize(launch.folder() / "mods", launch.game.id,
-                                             launch.game.entry_pc, launch.game.exe, &error)) {
-        std::fprintf(stderr, "tessarune: mods unavailable: %s\n", error.c_str());
-    }
+    TessaruneV4::mod_runtime_initialize(launch.folder() / "mods", launch.game.id,
+                                        launch.game.entry_pc, launch.game.exe);
     return std::nullopt;
 }

@@ -271,16 +271,20 @@ int version_get(void* context, const char* id, int index, BrannicLauncherCModVer
 int install(void*, const char* archive) {
     return archive && change([&](std::string* error) {
                std::string id, version;
-               return manager().install_archive(archive, &id, &version, error) &&
-                      manager().scan(error) && manager().select_version(id, version, error);
+               if (!manager().install_archive(archive, &id, &version, error)) {
+                   return false;
+               }
+               manager().scan();
+               return manager().select_version(id, version, error);
            });
 }
 
 int remove(void*, const char* id, const char* version) {
     return id && version && change([&](std::string* error) {
-               if (!manager().remove_version(id, version, error) || !manager().scan(error)) {
+               if (!manager().remove_version(id, version, error)) {
                    return false;
                }
+               manager().scan();
                // A version that also ships with the program is there again.
                const auto selection = manager().selections.find(id);
                const auto versions = manager().catalog.find(id);

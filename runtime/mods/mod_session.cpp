@@ -169,16 +169,16 @@ ModResolution resolve_selection() {
 
 }  // namespace
 
-bool mod_runtime_initialize(const fs::path& root, const std::string& game_id, uint32_t entry,
-                            const fs::path& executable, std::string* error) {
+void mod_runtime_initialize(const fs::path& root, const std::string& game_id, uint32_t entry,
+                            const fs::path& executable) {
     reset_runtime();
     RuntimeMods& mods = runtime_mods();
     mods.package_manager.set_root(root);
     mods.game_id = game_id;
     mods.apply_pc = psx_physical(entry);
     mods.package_manager.remove_leftovers();
-    if (!mods.package_manager.scan(&mods.last_error)) {
-        return fail_with_last_error(error);
+    if (mods.package_manager.scan()) {
+        drop_unused_discs();
     }
     mods.package_manager.load_state(nullptr);  // what cannot be read is one of the problems
     keep_disc_digests(root / "cache" / "discs.txt");
@@ -190,7 +190,6 @@ bool mod_runtime_initialize(const fs::path& root, const std::string& game_id, ui
     }
     mods.last_error.clear();
     mods.initialized = true;
-    return true;
 }
 
 bool measured_disc_digest(const fs::path& disc, std::string* digest, std::string* error) {

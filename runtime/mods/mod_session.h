@@ -20,10 +20,9 @@ namespace TessaruneV4 {
 // ---- Start-up -----------------------------------------------------------------------------------
 
 // Opens the packages in `root`. `entry` is where the game's executable starts, which is when
-// changes to it are applied. False with the reason when mods cannot be used in this run.
-bool mod_runtime_initialize(const std::filesystem::path& root, const std::string& game_id,
-                            uint32_t entry, const std::filesystem::path& executable,
-                            std::string* error);
+// changes to it are applied.
+void mod_runtime_initialize(const std::filesystem::path& root, const std::string& game_id,
+                            uint32_t entry, const std::filesystem::path& executable);
 
 // Commits the selection for the disc. `persist`: it is the player's own and kept for the next run;
 // what is at fault then stays out. Else it must be committed whole, for a match. False: the game

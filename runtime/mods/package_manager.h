@@ -64,8 +64,9 @@ class ModPackageManager {
     void set_root(std::filesystem::path mods_root);
     std::filesystem::path installed_root() const { return root / "installed"; }
 
-    // Reads all manifests again. Bad packages are problems, and the scan goes on.
-    bool scan(std::string* error);
+    // Reads all manifests again. Bad packages are problems, and the scan goes on. False when there
+    // may be packages in a folder that cannot be read.
+    bool scan();
 
     // Unpacks an archive as a new version of its package; an installed version is never replaced.
     bool install_archive(const std::filesystem::path& archive, std::string* id,

@@ -32,7 +32,7 @@ std::string name_of(const fs::path& path) {
     return path.filename().string();
 }
 
-// Adds one version folder to the catalog, or a line to the warnings.
+// Adds one version folder to the catalog, or a problem.
 void scan_version(ModPackageManager& manager, const fs::path& folder, ModPackageOrigin origin) {
     const fs::path manifest = folder / "manifest.toml";
     std::error_code code;
@@ -79,21 +79,27 @@ void scan_version(ModPackageManager& manager, const fs::path& folder, ModPackage
     versions[package->version] = std::move(package);
 }
 
-bool scan_root(ModPackageManager& manager, const fs::path& folder, ModPackageOrigin origin,
-               std::string* error) {
-    std::error_code code;
-    if (!fs::exists(folder, code)) {
-        return true;
-    }
-    for (const fs::path& id : folders_in(folder, code)) {
-        for (const fs::path& version : folders_in(id, code)) {
+// False when a folder could not be read: only what lies there is missing then.
+bool scan_root(ModPackageManager& manager, const fs::path& root, ModPackageOrigin origin) {
+    bool complete = true;
+    const auto folders = [&](const fs::path& folder, const std::string& package) {
+        std::error_code code;
+        std::vector<fs::path> found = folders_in(folder, code);
+        if (code && code != std::errc::no_such_file_or_directory) {
+            complete = false;
+            const std::string place = package.empty() ? "the mods in " + folder.string() : "it";
+            manager.scan_problems.push_back(
+                {package, "", place + " can't be read: " + code.message(),
+                 folder.string() + ": cannot scan packages: " + code.message()});
+        }
+        return found;
+    };
+    for (const fs::path& id : folders(root, "")) {
+        for (const fs::path& version : folders(id, name_of(id))) {
             scan_version(manager, version, origin);
         }
-        if (code) {
-            break;
-        }
     }
-    return !code || mod_failure(error, "cannot scan packages: " + code.message());
+    return complete;
 }
 
 // ---- The older layout ---------------------------------------------------------------------------
@@ -222,12 +228,12 @@ void ModPackageManager::set_root(fs::path mods_root) {
     kept_state.clear();
 }
 
-bool ModPackageManager::scan(std::string* error) {
+bool ModPackageManager::scan() {
     catalog.clear();
     scan_problems.clear();
     migrate_legacy_root(*this);
-    return scan_root(*this, root / "bundled", ModPackageOrigin::BUNDLED, error) &&
-           scan_root(*this, installed_root(), ModPackageOrigin::INSTALLED, error);
+    const bool bundled = scan_root(*this, root / "bundled", ModPackageOrigin::BUNDLED);
+    return scan_root(*this, installed_root(), ModPackageOrigin::INSTALLED) && bundled;
 }
 
 // ---- Removing -----------------------------------------------------------------------------------

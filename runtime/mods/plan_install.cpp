@@ -1,11 +1,14 @@
 #include "mods/plan_install.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
 #include <optional>
 #include <set>
@@ -33,6 +36,8 @@ namespace TessaruneV4 {
 namespace {
 
 // ---- Derived discs ------------------------------------------------------------------------------
+
+constexpr const char* UNFINISHED = ".tmp.";  // and the process that builds it
 
 fs::path cache_folder() {
     return runtime_mods().package_manager.root / "cache";
@@ -115,7 +120,7 @@ bool build_derived_disc(const ModResolution::DerivedDisc& disc, const fs::path& 
         return false;
     }
     fs::path made = image;
-    made.replace_extension(".tmp." + std::to_string(getpid()));
+    made.replace_extension(UNFINISHED + std::to_string(getpid()));
     fs::remove(made, code);
     std::printf("tessarune: building derived disc for %s...\n", disc.package.c_str());
     std::fflush(stdout);
@@ -141,31 +146,6 @@ bool build_derived_disc(const ModResolution::DerivedDisc& disc, const fs::path& 
     return true;
 }
 
-// An image is named after its content, so that options which leave the disc alone make no other.
-// Those that no installed package can make any more go.
-void drop_unused_discs(const fs::path& kept) {
-    std::set<std::string> wanted = {kept.stem().string()};
-    for (const auto& [id, versions] : runtime_mods().package_manager.catalog) {
-        for (const auto& [version, package] : versions) {
-            for (const ModDerivedDisc& disc : package->derived_discs) {
-                wanted.insert(disc.output_sha256);
-            }
-        }
-    }
-    std::error_code error;
-    std::vector<fs::path> unused;
-    for (fs::directory_iterator entry(cache_folder(), error), end; !error && entry != end;
-         entry.increment(error)) {
-        const std::string type = entry->path().extension().string();
-        if ((type == ".bin" || type == ".cue") && !wanted.count(entry->path().stem().string())) {
-            unused.push_back(entry->path());
-        }
-    }
-    for (const fs::path& file : unused) {
-        fs::remove(file, error);
-    }
-}
-
 // The image that the plan boots in place of the player's disc; empty when it needs none, or with a
 // reason.
 fs::path make_derived_disc(const ModResolution& plan, std::string& reason) {
@@ -174,6 +154,7 @@ fs::path make_derived_disc(const ModResolution& plan, std::string& reason) {
         reason = disc.package + ": derived-disc patch checksum failed";
         return {};
     }
+    // Named after its content, so that options which leave the disc alone make no other.
     fs::path image = cache_folder() / (disc.output_sha256 + ".bin");
     if (!valid_cached_disc(image, disc) && !build_derived_disc(disc, image, reason)) {
         return {};
@@ -185,7 +166,6 @@ fs::path make_derived_disc(const ModResolution& plan, std::string& reason) {
             return {};
         }
     }
-    drop_unused_discs(image);
     return image;
 }
 
@@ -315,6 +295,35 @@ bool install_own_selection(ModProblems known, std::string* error) {
     put_in_force(std::move(plan), image);
     mods.last_error.clear();
     return true;
+}
+
+void drop_unused_discs() {
+    std::set<std::string> wanted;
+    for (const auto& [id, versions] : runtime_mods().package_manager.catalog) {
+        for (const auto& [version, package] : versions) {
+            for (const ModDerivedDisc& disc : package->derived_discs) {
+                wanted.insert(disc.output_sha256);
+            }
+        }
+    }
+    std::error_code error;
+    std::vector<fs::path> unused;
+    for (fs::directory_iterator entry(cache_folder(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string name = entry->path().filename().string();
+        const std::string type = entry->path().extension().string();
+        const size_t unfinished = name.find(UNFINISHED);
+        const int builder =
+            unfinished == name.npos ? 0 : std::atoi(&name[unfinished + std::strlen(UNFINISHED)]);
+        const bool is_disc = type == ".bin" || type == ".cue";
+        if (builder > 0 ? kill(builder, 0) != 0 && errno == ESRCH
+                        : is_disc && !wanted.count(entry->path().stem().string())) {
+            unused.push_back(entry->path());
+        }
+    }
+    for (const fs::path& file : unused) {
+        fs::remove(file, error);
+    }
 }
 
 void drop_plan() {

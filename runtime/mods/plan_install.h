@@ -25,6 +25,9 @@ bool refuse_plan(const ModProblems& problems, std::string* error);
 // The running game is not what a write of the plan expects: the player learns which mod it was.
 void tell_guard_failed(const ModResolution::Write& write);
 
+// Derived discs that no installed package can make any more go, and what killed builds left.
+void drop_unused_discs();
+
 // An empty plan in force: nothing of any mod is left.
 void drop_plan();
 

@@ -79,6 +79,10 @@ def damaged_manifest(mods):
     keep_choice(mods, '[[feature]]\npackage_id = "torn"\nid = "on"\nenabled = true\n')
 
 
+def unreadable_folder(mods):
+    (mods / "installed").write_text("no folder")
+
+
 # What is there, and the problem that the log tells; None: nothing is wrong for the player.
 CASES = (
     (nothing, None),
@@ -89,6 +93,7 @@ CASES = (
     (other_code, "left out: The code: is made for another edition of this game"),
     (other_disc, "left out: The disc: is made for another edition of this game"),
     (damaged_manifest, "left out: torn: version 1.0.0 can't be read"),
+    (unreadable_folder, "left out: The mods in "),
 )
 
 

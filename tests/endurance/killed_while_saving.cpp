@@ -171,7 +171,7 @@ const std::string OPTION =
 ModPackageManager open_mods(const fs::path& folder) {
     ModPackageManager mods(folder);
     std::string error;
-    mods.scan(&error);
+    mods.scan();
     mods.load_state(&error);
     return mods;
 }

@@ -446,7 +446,7 @@ std::vector<Sample> archive_samples() {
 // Resolves what is installed as the launcher does at every click.
 void use_mods(ModPackageManager& mods) {
     std::string error;
-    mods.scan(&error);
+    mods.scan();
     mods.load_state(&error);
     for (const auto& [id, versions] : mods.catalog) {
         mods.set_enabled(id, true, &error);

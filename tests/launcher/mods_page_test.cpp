@@ -18,8 +18,7 @@ class ModsPage : public LauncherTest {
     }
 
     void open() {
-        std::string error;
-        ASSERT_TRUE(TessaruneV4::mod_runtime_initialize(mods_.root(), "G", 0, "", &error)) << error;
+        TessaruneV4::mod_runtime_initialize(mods_.root(), "G", 0, "");
         game_.mod_provider = TessaruneV4::mod_runtime_launcher_provider();
         init(file("a.cue"));
     }

@@ -1,6 +1,7 @@
 // Discs that are made from the player's own, with a stand-in for the decoder that appends the patch
 // and notes its call.
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdlib>
 
@@ -55,12 +56,33 @@ TEST_F(DerivedDisc, IsMadeOnceAndKeepsTheOtherTracks) {
     const std::string image = plan.derived_discs[0].output_sha256 + ".bin";
     EXPECT_EQ(content(sheet), "FILE \"" + image + "\" BINARY\n  TRACK 01 MODE2/2352\n");
     EXPECT_EQ(content(sheet.parent_path() / image), "the disc, changed");
-    folder.write("mods/cache/" + std::string(64, 'a') + ".bin", "of a mod that is gone");
     plan.fingerprint = std::string(64, 'c');  // another option was changed
     ASSERT_TRUE(install_plan(plan, false, &error)) << error;
     EXPECT_EQ(content(folder / "decoder.log"), "called\n");
     const std::filesystem::directory_iterator files(sheet.parent_path());
     EXPECT_EQ(std::distance(begin(files), end(files)), 2);
+}
+
+TEST_F(DerivedDisc, GoesWhenNoPackageCanMakeIt) {
+    const std::string kept = std::string(64, 'a') + ".bin";
+    const std::string building = "b.tmp." + std::to_string(getpid());
+    const std::vector<std::string> left = {std::string(64, 'b') + ".bin", "b.tmp.999999999",
+                                           "c.cue"};
+    auto package = std::make_shared<ModPackage>();
+    package->derived_discs.push_back({.output_sha256 = std::string(64, 'a')});
+    mods.package_manager.catalog["p"]["1.0.0"] = package;
+    std::filesystem::create_directories(folder / "mods/cache");
+    for (const std::string& name : left) {
+        folder.write("mods/cache/" + name, "");
+    }
+    folder.write("mods/cache/" + kept, "");
+    folder.write("mods/cache/" + building, "");
+    drop_unused_discs();
+    for (const std::string& name : left) {
+        EXPECT_FALSE(std::filesystem::exists(folder / "mods/cache" / name)) << name;
+    }
+    EXPECT_TRUE(std::filesystem::exists(folder / "mods/cache" / kept));
+    EXPECT_TRUE(std::filesystem::exists(folder / "mods/cache" / building));
 }
 
 TEST_F(DerivedDisc, IsRefusedWhenItIsNotTheExpectedOne) {

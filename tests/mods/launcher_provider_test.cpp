@@ -8,10 +8,7 @@ using namespace TessaruneV4;
 namespace {
 
 struct Launcher {
-    explicit Launcher(const ModsFolder& mods) {
-        std::string error;
-        EXPECT_TRUE(mod_runtime_initialize(mods.root(), "G", 0, "", &error)) << error;
-    }
+    explicit Launcher(const ModsFolder& mods) { mod_runtime_initialize(mods.root(), "G", 0, ""); }
     ~Launcher() { forget_runtime_mods(); }
 
     const BrannicLauncherCModProvider& table = *mod_runtime_launcher_provider();

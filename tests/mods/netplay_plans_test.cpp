@@ -38,7 +38,7 @@ class NetplayPlans : public RuntimeModsTest {
                                plugin("own", "netplay = \"local_view\"\n") + plugin("shared", ""));
         folder.add("look",
                    ANY_GAME + feature("look") + plugin("look", "netplay = \"host_only\"\n"));
-        EXPECT_TRUE(mod_runtime_initialize(folder.root(), "GAME", 0x80010000, "", &error)) << error;
+        mod_runtime_initialize(folder.root(), "GAME", 0x80010000, "");
         for (auto [package, feature] :
              {std::pair{"game", "a"}, {"view", "own"}, {"view", "shared"}, {"look", "look"}}) {
             EXPECT_TRUE(mods.package_manager.set_feature_enabled(package, feature, true, &error));

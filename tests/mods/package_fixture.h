@@ -48,7 +48,7 @@ class ModsFolder {
     ModPackageManager open() const {
         ModPackageManager manager(root());
         std::string error;
-        EXPECT_TRUE(manager.scan(&error)) << error;
+        EXPECT_TRUE(manager.scan());
         EXPECT_TRUE(manager.load_state(&error)) << error;
         return manager;
     }

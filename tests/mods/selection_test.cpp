@@ -129,7 +129,7 @@ TEST(Selection, IsPutAsideWhenItCannotBeRead) {
         std::ofstream(mods.root() / "state.toml") << damaged;
         ModPackageManager manager(mods.root());
         std::string error;
-        ASSERT_TRUE(manager.scan(&error));
+        ASSERT_TRUE(manager.scan());
         EXPECT_FALSE(manager.load_state(&error));
         EXPECT_TRUE(error.starts_with((mods.root() / "state.toml: ").string())) << error;
         ASSERT_TRUE(manager.set_feature_enabled("a", "f", true, &error));
@@ -137,6 +137,17 @@ TEST(Selection, IsPutAsideWhenItCannotBeRead) {
         EXPECT_EQ(content(mods.root() / "state.toml.bad"), damaged);
         EXPECT_TRUE(mods.open().feature_enabled("a", "f"));
     }
+}
+
+TEST(Catalog, HasThePackagesBesideAFolderThatCannotBeRead) {
+    const ModsFolder mods;
+    mods.add("a", ANY, "1.0.0", "bundled");
+    std::ofstream(mods.root() / "installed") << "no folder";
+    ModPackageManager manager(mods.root());
+    EXPECT_FALSE(manager.scan());
+    EXPECT_TRUE(manager.selected_package("a"));
+    ASSERT_EQ(manager.scan_problems.size(), 1u);
+    EXPECT_EQ(manager.scan_problems[0].effect, ModProblem::Effect::LEFT_OUT);
 }
 
 TEST(Catalog, TakesWhatFitsAndSaysWhatDoesNot) {

@@ -167,7 +167,7 @@ bool prepare_mods(const std::string& program) {
     }
     TessaruneV4::ModPackageManager mods(std::filesystem::path(program).parent_path() / "mods");
     std::string error;
-    bool done = mods.scan(&error) && mods.load_state(&error);
+    bool done = mods.scan() && mods.load_state(&error);
     std::istringstream words(text);
     for (std::string word; done && words >> word;) {
         const size_t colon = word.find(':');
@@ -175,7 +175,7 @@ bool prepare_mods(const std::string& program) {
         const size_t slash = what.find('/');
         std::string id, version;
         if (action == "install") {
-            done = mods.install_archive(what, &id, &version, &error) && mods.scan(&error);
+            done = mods.install_archive(what, &id, &version, &error) && mods.scan();
         } else if (slash == std::string::npos) {
             done = mods.set_enabled(what, action == "enable", &error);
         } else {
