@@ -3,6 +3,7 @@
 
 #include "input/card_files.h"
 #include "launcher/model_parts.h"
+#include "support/assertions.h"
 
 namespace {
 
@@ -21,6 +22,7 @@ bool is_playstation(const LauncherModel& m) {
 // ---- Memory cards ----
 
 void lm_inspect_memcard(LauncherModel& m, int slot) {
+    ASSERT_DOOR(is_slot(slot));
     LauncherModel::Card& card = m.cards[size_t(slot)];
     card.inspected = card.formatted = card.foreign = false;
     const char* const path = m.settings.memcard_path[slot];

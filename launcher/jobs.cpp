@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "launcher/model_parts.h"
+#include "support/assertions.h"
 
 using std::chrono::steady_clock;
 
@@ -91,6 +92,7 @@ void run_job() {
 
 bool start(LauncherModel& m, JobKind kind, std::string_view source, const char* title,
            const char* status) {
+    ASSERT_DOOR(!s.thread.joinable());
     s.kind = kind;
     s.game = m.game;
     s.source = std::string(source);

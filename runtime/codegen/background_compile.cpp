@@ -22,6 +22,7 @@
 #include "codegen/overlay_codegen_hash.h"
 #include "codegen/overlay_loader.h"
 #include "debug/hooks.h"
+#include "support/assertions.h"
 #include "support/child_process.h"
 #include "support/environment.h"
 #include "support/json_text.h"
@@ -393,6 +394,7 @@ bool autocompile_check_toolchain_hash(const std::string& include_folder, uint32_
 }
 
 void autocompile_configure(const CompileCommand& command) {
+    ASSERT_DOOR(on_emulation_thread());
     constexpr size_t LONGEST = 8191;
     s.command = command;
     if (command.command.size() > LONGEST) {

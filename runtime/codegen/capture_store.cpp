@@ -19,6 +19,7 @@
 #include "core/code/function_trace.h"
 #include "core/memory/memory_bus.h"
 #include "debug/hooks.h"
+#include "support/assertions.h"
 #include "support/child_process.h"
 
 namespace {
@@ -172,6 +173,7 @@ void overlay_capture_set_enabled(int enabled) {
 }
 
 void overlay_capture_before_dma(uint32_t address, uint32_t size) {
+    ASSERT_DOOR(address == psx_physical(address) && on_emulation_thread());
     if (size == 0 || !capture_is_active()) {
         return;
     }

@@ -5,6 +5,7 @@
 #include <initializer_list>
 
 #include "input/pad_protocol.h"
+#include "support/assertions.h"
 
 namespace {
 
@@ -125,6 +126,7 @@ int mod_controller_source_connected(uint32_t player) {
 }
 
 int mod_controller_source_sample(uint32_t player, PSXModControllerState* state, int* released) {
+    ASSERT_DOOR(on_emulation_thread());
     if (player >= PLAYERS || !state) {
         return 0;
     }
@@ -185,6 +187,7 @@ int mod_pad_transform_initial_type(uint32_t player) {
 
 int mod_pad_transform_run(const PSXModPadFrame* frame, const PSXModPadOutput* current,
                           PSXModPadOutput* output) {
+    ASSERT_DOOR(frame && current && output && on_emulation_thread());
     if (frame->player >= PLAYERS) {
         return 0;
     }

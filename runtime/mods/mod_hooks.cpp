@@ -15,6 +15,7 @@
 #include "mods/plugin_calls.h"
 #include "netplay/netplay.h"
 #include "spu/spu_mixer.h"
+#include "support/assertions.h"
 #include "support/environment.h"
 
 // Hooks are armed at the session's start from what the plan's plugins registered, in tables sorted
@@ -322,6 +323,8 @@ void mod_runtime_function_entry_context_save(PsxModEntryContext* context) {
 }
 
 void mod_runtime_function_entry_context_restore(const PsxModEntryContext* context) {
+    ASSERT_DOOR(context->hook_depth >= 0 && context->replacement_depth >= 0 &&
+                on_emulation_thread());
     RuntimeMods& mods = runtime_mods();
     armed().entry_depth = context->hook_depth;
     armed().replacement_depth = context->replacement_depth;

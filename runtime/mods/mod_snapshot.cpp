@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "mods/manifest_values.h"
+#include "support/assertions.h"
 #include "support/bytes.h"
 
 // The block: a header, then for each section its version, the lengths of its name and payload, and
@@ -241,6 +242,7 @@ int psx_mod_snapshot_layout_cookie_matches(uint32_t cookie) {
 }
 
 int psx_mod_snapshot_capture(uint8_t** block, uint32_t* size) {
+    ASSERT_DOOR(block && size && on_emulation_thread());
     *block = nullptr;
     *size = 0;
     const std::vector<const Section*> sections = live_providers();
@@ -275,6 +277,7 @@ int psx_mod_snapshot_validate(const uint8_t* block, uint32_t size) {
 }
 
 int psx_mod_snapshot_read(const uint8_t* block, uint32_t size) {
+    ASSERT_DOOR(on_emulation_thread());
     std::vector<Record> records;
     if (!parse(block, size, records)) {
         return 0;

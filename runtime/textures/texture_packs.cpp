@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "frontend/hooks.h"
+#include "support/assertions.h"
 #include "support/bytes.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
@@ -375,6 +376,8 @@ int gpu_hd_textures_dump_enabled() {
 }
 
 void gpu_hd_textures_set_card(const GpuHdTextureCard* card) {
+    ASSERT_DOOR(!card || (card->set_mode && card->clear_cache && card->cached &&
+                          card->take_gpu_back && card->read_vram));
     texture_packs.card = card;
 }
 
@@ -473,6 +476,7 @@ void gpu_hd_textures_end_copy() {
 }
 
 void gpu_hd_textures_restage() {
+    ASSERT_DOOR(on_emulation_thread());
     Session* session = texture_packs.session.get();
     if (!session) {
         return;
@@ -558,6 +562,7 @@ int load_places(Session& session, const uint8_t* block, size_t size) {
 }  // namespace
 
 int gpu_hd_textures_residency_save(uint8_t** block, size_t* size) {
+    ASSERT_DOOR(block && size && on_emulation_thread());
     *block = nullptr;
     *size = 0;
     take_gpu_back("hd_residency");
