@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstdlib>
 #include <string>
 
@@ -11,7 +12,6 @@
 #include "input/gamepad_ports.h"
 #include "input/host_input.h"
 #include "input/shortcut_codes.h"
-#include "input/stick_response.h"
 #include "mods/mod_changes.h"
 #include "state/hooks.h"
 #include "support/ascii.h"
@@ -21,6 +21,11 @@ namespace {
 
 int s_response_floor = 0;
 
+uint8_t to_byte(double axis) {
+    const int whole = std::clamp<int>(int(std::lround(axis)), -STICK_FULL - 1, STICK_FULL);
+    return uint8_t((whole >> 8) ^ 0x80);
+}
+
 bool is_stick(const GamepadSource& source) {
     return source.kind != GamepadSource::BUTTON && source.index <= SDL_GAMEPAD_AXIS_RIGHTY;
 }
@@ -29,6 +34,19 @@ bool is_stick(const GamepadSource& source) {
 
 void psx_input_set_response_floor(int floor) {
     s_response_floor = floor;
+}
+
+StickBytes psx_stick_to_dualshock(int x, int y, int deadzone, int response_floor) {
+    constexpr double FULL = STICK_FULL;
+    const double rest = std::clamp<double>(deadzone, 0, FULL);
+    const double floor = std::clamp<double>(response_floor, 0, FULL);
+    const double length = std::hypot(x, y);
+    if (rest >= FULL || length <= rest) {
+        return {};
+    }
+    const double share = (std::min(length, FULL) - rest) / (FULL - rest);
+    const double factor = (floor + (FULL - floor) * share) / length;
+    return {to_byte(x * factor), to_byte(y * factor)};
 }
 
 // ---- One gamepad ----

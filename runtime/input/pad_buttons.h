@@ -61,5 +61,20 @@ GamepadReader gamepad_of(const PlayerInput& player, uint32_t held_back = 0);
 // For menus: the console's buttons on the port's gamepad, active low. Sticks are left out.
 uint16_t controller_pad_buttons(const PlayerInput& player, uint32_t held_back);
 
+// ---- Sticks, in the bytes of the console's pads ----
+
+struct StickBytes {
+    uint8_t x = 0x80, y = 0x80;  // 0x80 is the centre
+
+    bool operator==(const StickBytes&) const = default;
+};
+
+// Both axes together, so that diagonals keep their direction. The stick rests within `deadzone` and
+// begins with `response_floor` when it leaves it, for games with a dead zone of their own; both 0
+// to 32767.
+StickBytes psx_stick_to_dualshock(int x, int y, int deadzone, int response_floor);
+
+// ---- All gamepads ----
+
 // Every gamepad that is there, with the common table.
 void for_any_gamepad(const std::function<void(const GamepadReader&)>& read);

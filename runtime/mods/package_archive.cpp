@@ -12,8 +12,8 @@
 
 #include "mods/inflate.h"
 #include "mods/manifest_values.h"
-#include "mods/package_catalog.h"
 #include "mods/package_manager.h"
+#include "mods/package_scan.h"
 #include "support/bytes.h"
 #include "support/checksums.h"
 #include "support/replace_file.h"

@@ -1,11 +1,12 @@
 // The catalog and the folders below the mods root: scanning them, moving packages of the older
 // layout, removing a version.
+#include "mods/package_scan.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
 
 #include "mods/manifest_values.h"
-#include "mods/package_catalog.h"
 #include "mods/package_manager.h"
 
 namespace TessaruneV4 {

@@ -4,8 +4,8 @@
 
 #include "mods/content_providers.h"
 #include "mods/manifest_values.h"
-#include "mods/package_catalog.h"
 #include "mods/package_manager.h"
+#include "mods/package_scan.h"
 #include "mods/plan_building.h"
 
 namespace TessaruneV4 {

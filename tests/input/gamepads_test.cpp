@@ -15,7 +15,6 @@
 #include "input/pad_protocol.h"
 #include "input/pad_sampling.h"
 #include "input/serial_port.h"
-#include "input/stick_response.h"
 #include "input/virtual_pad.h"
 #include "mods/mod_changes.h"
 #include "support/temporary_folder.h"
