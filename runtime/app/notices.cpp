@@ -5,35 +5,15 @@
 #include <cstdio>
 
 #include "app/launch_state.h"
-
-namespace {
-
-// Message boxes are as wide as their longest line.
-std::string wrapped(std::string text) {
-    constexpr size_t WIDEST = 72;
-    size_t line = 0;
-    for (size_t at = 0, blank = 0; at < text.size(); ++at) {
-        if (text[at] == '\n') {
-            line = at + 1;
-        } else if (text[at] == ' ') {
-            blank = at;
-        }
-        if (at - line >= WIDEST && blank > line) {
-            text[blank] = '\n';
-            line = blank + 1;
-        }
-    }
-    return text;
-}
-
-}  // namespace
+#include "support/canvas.h"
 
 void show_notice(Notice kind, const std::string& title, const std::string& text) {
     std::fprintf(stderr, "%s: %s\n", title.c_str(), text.c_str());
     if (!g_host_mode.headless && !g_host_mode.hidden_window) {
+        constexpr size_t WIDEST = 72;  // the box is as wide as its longest line
         SDL_ShowSimpleMessageBox(
             kind == Notice::WARNING ? SDL_MESSAGEBOX_WARNING : SDL_MESSAGEBOX_INFORMATION,
-            title.c_str(), wrapped(text).c_str(), nullptr);
+            title.c_str(), wrapped_text(text, WIDEST).c_str(), nullptr);
     }
 }
 

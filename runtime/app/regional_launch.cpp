@@ -59,13 +59,19 @@ fs::path inside_package(const std::string& relative) {
 
 void load(const char* program) {
     constexpr int LEVELS = 4;  // the executable's folder and three above it
-    constexpr char CATALOGUE[] = "regional-launch.toml";
+    static constexpr char CATALOGUE[] = "regional-launch.toml";
     state.self = fs::weakly_canonical(fs::absolute(program_file(program)));
-    fs::path folder = state.self.parent_path();
-    for (int level = 1; level < LEVELS && !fs::is_regular_file(folder / CATALOGUE); ++level) {
+    const fs::path first = state.self.parent_path();
+    // Another program is started after it, so above the program's folder nobody else may write it.
+    const auto holds_catalogue = [&first](const fs::path& folder) {
+        return fs::is_regular_file(folder / CATALOGUE) &&
+               (folder == first || only_player_can_write(folder / CATALOGUE));
+    };
+    fs::path folder = first;
+    for (int level = 1; level < LEVELS && !holds_catalogue(folder); ++level) {
         folder = folder.parent_path();
     }
-    if (!fs::is_regular_file(folder / CATALOGUE)) {
+    if (!holds_catalogue(folder)) {
         return;
     }
     state.root = fs::weakly_canonical(folder);

@@ -70,15 +70,15 @@ CapturePlace find_capture_place(const fs::path& project_root, const fs::path& fo
     std::vector<fs::path> files = {project_root / ".tessarune.env", project_root / ".env"};
     fs::path above = folder;
     for (int level = 0; level < LEVELS; above = above.parent_path(), level++) {
-        if (const fs::path file = above / ".tessarune.env"; only_player_can_write(file)) {
-            files.push_back(file);
-        }
+        files.push_back(above / ".tessarune.env");
         if (above == above.parent_path()) {
             break;
         }
     }
     for (size_t i = 0; i < files.size() && place.empty(); i++) {
-        place = read_environment_file(files[i]);
+        if (only_player_can_write(files[i])) {
+            place = read_environment_file(files[i]);
+        }
     }
     return place;
 }

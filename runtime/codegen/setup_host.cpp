@@ -11,6 +11,7 @@
 
 #include "codegen/setup_state.h"
 #include "guest/bios_backends.h"
+#include "settings/folders.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 #include "support/json_text.h"
@@ -88,10 +89,17 @@ bool take_root(const fs::path& folder) {
     return true;
 }
 
+// For folders that nobody named: the root's script is run, with what its game.toml says.
+bool take_safe_root(const fs::path& folder) {
+    return looks_like_project_root(folder) && only_player_can_write(resolve_cli_path(folder)) &&
+           only_player_can_write(folder / usual_text(s.config->root_marker, "game.toml")) &&
+           take_root(folder);
+}
+
 bool walk_up_for_project_root(fs::path folder) {
     constexpr int MOST_LEVELS = 10;
     for (int level = 0; level < MOST_LEVELS; ++level) {
-        if (take_root(folder)) {
+        if (level == 0 ? take_root(folder) : take_safe_root(folder)) {
             return true;
         }
         if (folder == folder.parent_path()) {
@@ -106,12 +114,12 @@ bool walk_up_for_project_root(fs::path folder) {
 bool try_dunholt_src_current(fs::path folder) {
     constexpr int MOST_LEVELS = 8;
     for (int level = 0; level < MOST_LEVELS && folder != folder.parent_path(); ++level) {
-        if (folder.filename() == "releases" && take_root(folder.parent_path() / "src/current")) {
+        if (folder.filename() == "releases" && take_safe_root(folder.parent_path() / "src/current")) {
             return true;
         }
         folder = folder.parent_path();
     }
-    return folder.filename() == "releases" && take_root(folder.parent_path() / "src/current");
+    return folder.filename() == "releases" && take_safe_root(folder.parent_path() / "src/current");
 }
 
 // The real one, whatever name the program was started under.

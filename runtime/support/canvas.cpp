@@ -113,6 +113,22 @@ std::string drawable_text(std::string_view utf8) {
     return shown;
 }
 
+std::string wrapped_text(std::string text, size_t longest_line) {
+    size_t line = 0;
+    for (size_t at = 0, blank = 0; at < text.size(); ++at) {
+        if (text[at] == '\n') {
+            line = at + 1;
+        } else if (text[at] == ' ') {
+            blank = at;
+        }
+        if (at - line >= longest_line && blank > line) {
+            text[blank] = '\n';
+            line = blank + 1;
+        }
+    }
+    return text;
+}
+
 void draw_dpad_sign(const Canvas& canvas, int x, int center) {
     fill_rect(canvas, x + 7, center - 7, 5, 15, 0xFFD7DCE6);
     fill_rect(canvas, x + 2, center - 2, 15, 5, 0xFFD7DCE6);

@@ -33,6 +33,9 @@ int text_width(const BitmapFont& font, int scale, std::string_view text);
 // UTF-8 as the fonts can show it: dashes as "-", any other character that they lack as "?".
 std::string drawable_text(std::string_view utf8);
 
+// With line feeds in place of the blanks at which lines would grow longer; a long word stays whole.
+std::string wrapped_text(std::string text, size_t longest_line);
+
 // The signs on the buttons of the console's pad, to say in menus what each of them does. They are
 // 19 pixels wide and stand around the row `center`.
 void draw_dpad_sign(const Canvas& canvas, int x, int center);

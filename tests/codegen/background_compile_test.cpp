@@ -241,8 +241,14 @@ TEST(OverlayWorker, CapturesGoWhereTheEnvironmentSays) {
     folder.write("player/.tessarune.env", "# here\n PSX_OVERLAY_CAPTURE_ROOT = 'all of them' \n");
     EXPECT_EQ(place(), folder / "player/all of them/ID/overlay_captures.json");
     folder.write("project/.tessarune.env", "OTHER=1\n");
-    folder.write("project/.env", "PSX_OVERLAY_CAPTURES=mine.json\n");
+    const std::filesystem::path named =
+        folder.write("project/.env", "PSX_OVERLAY_CAPTURES=mine.json\n");
     EXPECT_EQ(place(), project / "mine.json");
+    std::filesystem::permissions(named, std::filesystem::perms::others_write,
+                                 std::filesystem::perm_options::add);
+    EXPECT_EQ(place(), folder / "player/all of them/ID/overlay_captures.json");
+    std::filesystem::permissions(named, std::filesystem::perms::others_write,
+                                 std::filesystem::perm_options::remove);
     setenv("PSX_OVERLAY_CAPTURES", "/tmp/its.json", 1);
     EXPECT_EQ(place(), "/tmp/its.json");
     unsetenv("PSX_OVERLAY_CAPTURES");

@@ -53,6 +53,11 @@ TEST(Osd, ComposesLinesOfText) {
     EXPECT_EQ(width, 5 * 16 + 8);
     EXPECT_EQ(height, 56);
 
+    host_osd_push("Volume and size for this run only: the settings cannot be saved", 1000);
+    ASSERT_TRUE(host_osd_image(&pixels, &width, &height));
+    EXPECT_EQ(height, 40);
+    EXPECT_EQ(host_osd_scale(width, 640, 480), 1);  // all of it can be read in a small window
+
     host_osd_push("gone soon", 1);
     while (host_osd_image(&pixels, &width, &height)) {
     }

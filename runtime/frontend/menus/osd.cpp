@@ -18,6 +18,7 @@
 namespace {
 
 constexpr size_t LONGEST_LINE = 63;
+constexpr size_t FULL_SIZE_LINE = 38;  // a window of 640 pixels shows longer ones smaller
 constexpr int USUAL_MS = 2000;
 constexpr uint32_t BACKGROUND = 0xFF202020, TEXT = 0xFFFFFFFF, FRAME = 0xFFE0E0E0;
 constexpr int TEXT_SCALE = 2, TEXT_MARGIN = 4;
@@ -106,7 +107,7 @@ void add_lines(std::vector<std::string_view>& lines, std::string_view text) {
     constexpr size_t MOST_LINES = 3;
     while (!text.empty() && lines.size() < MOST_LINES) {
         const size_t length = std::min(text.find('\n'), text.size());
-        lines.push_back(text.substr(0, length));
+        lines.push_back(text.substr(0, std::min(length, LONGEST_LINE)));
         text.remove_prefix(std::min(length + 1, text.size()));
     }
 }
@@ -236,7 +237,7 @@ void host_osd_push(const char* text, int milliseconds) {
     if (!text || !*text) {
         return;
     }
-    osd.message = one_line(text);
+    osd.message = wrapped_text(drawable_text(text), FULL_SIZE_LINE);
     osd.message_time.start(milliseconds);
     text_changed();
     osd.needs_clear = false;

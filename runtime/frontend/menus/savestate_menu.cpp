@@ -84,7 +84,7 @@ void submit(bool save) {
         return;
     }
     if (save && used && !std::exchange(menu.may_replace, true)) {
-        std::snprintf(text, sizeof text, "Slot %d is used: once more saves over it", menu.slot + 1);
+        std::snprintf(text, sizeof text, "Slot %d is used: again saves over it", menu.slot + 1);
         host_osd_push(text, 4000);
         return;
     }
