@@ -189,8 +189,9 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen,
             *enabled[slot] = chosen.memcard_enabled[slot] > 0;
         }
     }
+    // The number that was kept may be of another game.
     if (launch.game.discs.size() > 1 && chosen.selected_disc > 0 &&
-        chosen.selected_disc != shown.selected_disc) {
+        chosen.selected_disc != settings.disc.selected.value_or(shown.selected_disc)) {
         settings.disc.selected = chosen.selected_disc;
     }
 }

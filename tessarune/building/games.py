@@ -49,22 +49,24 @@ def game_on(root, discs):
     folder = root / "generated/discs" / key
     text = (root / "game.toml").read_text(encoding="utf-8")
     write_if_changed(folder / "game.toml",
-                     config_text(text, name, contents, f"generated/discs/{key}", *disc_set(folder, discs, name)))
+                     config_text(text, name, contents, f"generated/discs/{key}", *disc_set(root, discs, name)))
     return Game(key, disc, folder / "game.toml", f"game-{key}", f"{PROGRAM}-{key}",
                 f"generated/discs/{key}", f"inspect-{key}")
 
 
-def disc_set(folder, discs, boot_name):
-    """All discs of the game with their serials. They are named once; then the first will do."""
+def disc_set(root, discs, boot_name):
+    """All discs of the game with their serials. They are named once; then any of them will do."""
     discs = [os.path.abspath(disc) for disc in discs]
-    if len(discs) == 1:
+    known = []
+    for config in (root / "generated/discs").glob("*/game.toml") if len(discs) == 1 else ():
         try:
-            with open(folder / "game.toml", "rb") as file:
-                known = tomllib.load(file)["game"]
-            if known["discs"][0] == discs[0]:
-                return known["discs"], known["disc_serials"]
-        except (OSError, tomllib.TOMLDecodeError, LookupError):
+            game = tomllib.loads(config.read_text(encoding="utf-8"))["game"]
+            if discs[0] in game["discs"]:
+                known.append((game["discs"], game["disc_serials"]))
+        except (OSError, ValueError, LookupError):
             pass
+    if known:
+        return max(known, key=lambda a_set: len(a_set[0]))
     return discs, [serial_of(boot_name), *(serial_of(open_disc(disc).boot_file()[0]) for disc in discs[1:])]
 
 
@@ -76,7 +78,7 @@ def serial_of(boot_name):
 
 def config_text(text, name, contents, folder, discs, serials):
     """The project's game.toml for the disc that starts this program. The generated files keep their names."""
-    serial = serial_of(name)
+    serial = serials[0]
     usual = pathlib.Path(tomllib.loads(text)["game"]["exe"]).name
     values = {
         "name": name,

@@ -36,6 +36,18 @@ struct Console {  // a run with a few choices, none of them the default
     LaunchState launch{0, nullptr};
 };
 
+TEST(LauncherSettings, StartTheDiscThatIsShown) {
+    Console console;
+    LaunchState& launch = console.launch;
+    launch.game.discs = {"1.cue", "2.cue"};
+    SettingsLayer settings;
+    settings.disc.selected = 2;  // of another game
+    BrannicLauncherCSettings shown = settings_for_launcher(launch, settings);
+    shown.selected_disc = 1;
+    take_launcher_settings(shown, shown, launch, settings);
+    EXPECT_EQ(settings.disc.selected, 1);
+}
+
 TEST(LauncherSettings, ChangeOnlyWhatThePlayerChanges) {
     Console console;
     LaunchState& launch = console.launch;

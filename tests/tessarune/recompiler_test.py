@@ -247,6 +247,9 @@ class OtherGames(unittest.TestCase):
             self.assertEqual(config["disc_serials"], ["SLES-11234", "SLES-21234"])
             self.assertEqual(game_on(root, [first]), game)  # and the other disc is known
             self.assertEqual(tomllib.loads(game.config.read_text())["game"], config)
+            second = tomllib.loads(game_on(root, [root / "disc2.cue"]).config.read_text())["game"]
+            self.assertEqual([second[key] for key in ("id", "discs", "disc_serials")],
+                             ["SLES-11234", config["discs"], config["disc_serials"]])
             self.assertEqual(game_on(root, [root / "Track 2.bin"]).key, game.key)
 
     def test_a_program_may_have_the_name_of_a_generated_file(self):
