@@ -2,7 +2,7 @@
 """Runs the demonstration game twice, translated and interpreted: same_numbers.py PROGRAM CONFIG DISC
 
 What it prints must be the same up to the given frame: the results of its checks, and a number for
-everything that it has drawn.
+everything that it has drawn. It also runs in another language.
 """
 
 import os
@@ -17,12 +17,12 @@ TIME_LIMIT_SECONDS = 120
 SKIPPED = 77
 
 
-def numbers(program, config, disc, interpreted):
+def numbers(program, config, disc, **variables):
     with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as folder:
         process = subprocess.Popen(
             [program, "--headless", "--no-launcher", "--game", config, "--disc", disc,
              "--memcard-dir", folder],
-            cwd=folder, env={**os.environ, "PSX_FORCE_INTERP": str(int(interpreted))},
+            cwd=folder, env={**os.environ, **variables},
             stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors="replace")
         timer = threading.Timer(TIME_LIMIT_SECONDS, process.kill)
         timer.start()
@@ -45,7 +45,9 @@ def main(*paths):
     if not disc.exists():
         print("there is no demonstration disc")
         return SKIPPED
-    translated, interpreted = (numbers(program, config, disc, way) for way in (False, True))
+    translated = numbers(program, config, disc)
+    interpreted = numbers(program, config, disc, PSX_FORCE_INTERP="1")
+    numbers(program, config, disc, PSX_LANG="de")  # its pictures are others, but it gets as far
     for one, other in zip(translated, interpreted):
         if one != other:
             return f"translated:  {one}\ninterpreted: {other}"

@@ -57,7 +57,8 @@ struct State {
     uint16_t last_block_reason = BLOCK_NONE_YET;
     uint32_t last_istat;
     uint64_t next_maintenance;
-    bool code_has_changed;  // since a generated function was entered
+    uint64_t code_changed_in;  // the dispatch after which it did, counted from 1; 0: seen to
+    uint32_t left_at;          // where code was left in its middle, to go on there
 
     uint32_t host_calls;
 

@@ -213,6 +213,7 @@ void psx_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_dela
     cpu->cop0[COP0_CAUSE] = (cpu->cop0[COP0_CAUSE] & ~(CODE | IN_DELAY_SLOT)) | code << 2 |
                             (in_delay_slot ? IN_DELAY_SLOT : 0);
     cpu->cop0[COP0_EPC] = epc;
+    s.left_at = epc;
     cpu->cop0[COP0_SR] = psx_sr_push(sr);
     cpu->pc = sr & SR_BEV ? VECTOR_IN_ROM : VECTOR;
 }
@@ -290,7 +291,8 @@ void exceptions_resync_after_restore() {
     psx_irq_clear_resume_latches();
     s.passes.since_vblank = 0;
     s.next_maintenance = 0;
-    s.code_has_changed = false;
+    s.code_changed_in = 0;
+    s.left_at = 0;
     s.passes.total = 0;
     s.passes.maintenance = 0;
     g_dirty_safe_resume_pc = 0;

@@ -1,7 +1,9 @@
 #include "core/cpu/interrupt_checks.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "core/code/function_trace.h"
 #include "core/code/load_store_shadow.h"
 #include "core/code/precise_slices.h"
 #include "core/code/ram_dispatch.h"
@@ -244,14 +246,20 @@ void psx_interrupts_count_as_checked(uint32_t pc) {
 }
 
 void psx_leave_changed_code() {
-    s.code_has_changed = true;
+    s.code_changed_in = g_disp_tail_seq + 1;
     psx_end_quiet();
 }
 
+int psx_code_goes_on_at(uint32_t pc) {
+    const bool goes_on = s.left_at != 0 && s.left_at == pc;
+    s.left_at = goes_on ? 0 : s.left_at;
+    return goes_on;
+}
+
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
-    if (s.code_has_changed) {
-        s.code_has_changed = false;
-        cpu->pc = pc;
+    // What was dispatched since has been chosen by the new code.
+    if (std::exchange(s.code_changed_in, 0) == g_disp_tail_seq + 1) {
+        cpu->pc = s.left_at = pc;
         return 1;
     }
     return !psx_interrupts_checked_at_current_cycle(pc) &&

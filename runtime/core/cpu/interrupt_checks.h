@@ -39,6 +39,10 @@ static inline int psx_block_end(CPUState* cpu, uint32_t next_pc) {
 // next block, so that the dispatch loop chooses again.
 void psx_leave_changed_code(void);
 
+// Whether the guest gets to `pc` since it was left there, by an interrupt or by the above, and not
+// by a call or a jump. Answers yes once.
+int psx_code_goes_on_at(uint32_t pc);
+
 // The same before code at `pc` runs, which may have been checked in this very cycle.
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc);
 

@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "core/code/code_coherence.h"
+#include "core/cpu/interrupt_checks.h"
 #include "core/memory/memory_bus.h"
 #include "frontend/frame_step.h"
 #include "frontend/texts/translation_files.h"
@@ -512,6 +513,9 @@ void text_xlate_function_entry(CPUState* cpu, uint32_t pc) {
         replace_waiting(state.tables.labels, state.labels_waiting);
         replace_waiting(state.tables.in_ram, state.in_ram_waiting);
         replace_waiting(state.tables.separators, state.separators_waiting);
+    }
+    if (psx_code_goes_on_at(pc)) {
+        return;  // its registers are no arguments: a loop may be copying such a text
     }
     uint32_t written = 0;
     for (uint32_t argument = GPR_A0; argument < GPR_A0 + 4; ++argument) {
