@@ -4,10 +4,10 @@
 
 #include "app/bios_choice.h"
 #include "app/host_shortcuts.h"
-#include "app/input_device.h"
 #include "frontend/window.h"
 #include "gpu/renderer.h"
 #include "input/console_pads.h"
+#include "input/gamepad_ports.h"
 #include "input/pad_protocol.h"
 #include "settings/menu_records.h"
 #include "support/c_results.h"

@@ -10,7 +10,6 @@
 // ---- Interrupts, DMA and scheduling; detail and value are the device's to choose ----
 
 void event_ring_install();  // before the first event
-uint64_t event_ring_total();
 void event_ring_clear();
 
 // All that are kept, as a JSON array. Null: event_ring.json in the working directory. Returns how

@@ -142,3 +142,15 @@ bool psx_controller_name_is_wheel(const char* name) {
     return std::any_of(std::begin(WORDS), std::end(WORDS),
                        [&lower](const char* word) { return lower.find(word) != lower.npos; });
 }
+
+InputDevice input_device(const std::string& setting) {
+    const std::string name(trimmed(setting));
+    const auto is = [&name](const char* word) { return equal_ignoring_case(name, word); };
+    if (name.empty() || is("none")) {
+        return {};
+    }
+    if (is("keyboard")) {
+        return {INPUT_KEYBOARD, ""};
+    }
+    return {INPUT_GAMEPAD, is("auto") || is("gamepad") || is("controller") ? "" : name};
+}

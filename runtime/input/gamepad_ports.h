@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "support/c_linkage.h"
 
@@ -46,3 +47,11 @@ bool psx_controller_name_is_wheel(const char* name);
 PSX_C_END
 
 void close_player(PlayerInput& player);  // stops its motors first
+
+// What a player's device setting names: "none", "keyboard", any gamepad, or one by its GUID.
+struct InputDevice {
+    int kind = INPUT_NONE;  // INPUT_...
+    std::string guid;       // empty: any gamepad
+};
+
+InputDevice input_device(const std::string& setting);

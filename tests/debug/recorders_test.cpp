@@ -68,7 +68,7 @@ TEST_F(Recorders, EventsStandAtTheirGuestTime) {
     EXPECT_THAT(vblanks, ElementsAre(564480, 2 * 564480, 3 * 564480, 4 * 564480));
 
     const std::string path = folder / "events.json";
-    EXPECT_EQ(event_ring_dump_file(path.c_str()), int(event_ring_total()));
+    EXPECT_EQ(event_ring_dump_file(path.c_str()), int(whole["events"].size()));
     EXPECT_EQ(json::parse(content(path)), whole["events"]);
     EXPECT_EQ(event_ring_dump_file("/no/such/folder/events.json"), -1);
 }

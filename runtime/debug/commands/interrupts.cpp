@@ -9,6 +9,7 @@
 #include "core/time/frame_count.h"
 #include "core/time/root_counters.h"
 #include "debug/commands/command.h"
+#include "debug/event_ring.h"
 #include "debug/hooks.h"
 #include "frontend/picture/video_timing.h"
 #include "gpu/dma.h"
@@ -200,6 +201,29 @@ void handle_dma_hold_ring(const char* request, Reply& reply) {
     entries.end("emitted");
 }
 
+// ---- All of them in one ring, in their order ----
+
+void handle_event_ring_dump(const char* request, Reply& reply) {
+    const std::string path = json_get_str(request, "path", 255).value_or("event_ring.json");
+    const int entries = event_ring_dump_file(path.c_str());
+    if (entries < 0) {
+        return reply.fail("event_ring file open failed");
+    }
+    reply.add({{"file", path}, {"entries", entries}});
+}
+
+void handle_event_ring_tail(const char* request, Reply& reply) {
+    const int count = json_get_count(request, "n", 64, 1, 4000);
+    reply.add({{"ring", json(text_from(size_t(count) * 256 + 512, [count](char* text, int size) {
+                    event_ring_dump_json(text, size, count);
+                }))}});
+}
+
+void handle_event_ring_clear(const char*, Reply& reply) {
+    event_ring_clear();
+    reply.add({{"cleared", true}});
+}
+
 constexpr Command ROWS[] = {
     {"irq_state", "fields", handle_irq_state, SECTION_INTERRUPTS},
     {"vblank_rate", "", handle_vblank_rate},
@@ -214,6 +238,9 @@ constexpr Command ROWS[] = {
     {"imask_trace", "count only_b7c", handle_imask_trace},
     {"dma_hold_stats", "", handle_dma_hold_stats},
     {"dma_hold_ring", "count frame_lo frame_hi", handle_dma_hold_ring},
+    {"event_ring_dump", "path:file", handle_event_ring_dump},
+    {"event_ring_tail", "n", handle_event_ring_tail},
+    {"event_ring_clear", "", handle_event_ring_clear},
 };
 
 }  // namespace
