@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <fstream>
 
@@ -166,8 +167,9 @@ void game_options_save_now() {
         changed |= value != 0;
         text += fmt::format("{}={}\n", field.option.name, value);
     }
-    if (changed) {
-        replace_file(options.values_file, text);
+    std::string why;
+    if (changed && !replace_file(options.values_file, text, &why)) {
+        std::fprintf(stderr, "tessarune: the game's options were not saved: %s\n", why.c_str());
     }
 }
 

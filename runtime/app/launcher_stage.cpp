@@ -279,7 +279,7 @@ struct Choices {
     }
 
     // The files outlive the run. Tells the player when they don't.
-    void keep() const {
+    void keep(bool game_follows) const {
         std::string why;
         bool kept = TessaruneV4::change_user_settings(
             launch.settings_path, [this](SettingsLayer& settings) { apply(settings); }, &why);
@@ -306,7 +306,8 @@ struct Choices {
         }
         if (!kept) {
             show_notice(Notice::WARNING, "Settings Not Saved",
-                        "What you changed in the launcher holds for this run only.\n\n" + why);
+                        fmt::format("What you changed in the launcher {}.\n\n{}",
+                                    game_follows ? "holds for this run only" : "is lost", why));
         }
     }
 
@@ -381,7 +382,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
     launcher_boot_timing_mark("host:after_run_window");
     if (result == LAUNCHER_PLAY || result == LAUNCHER_CLOSED || result == LAUNCHER_RELAUNCH) {
         brannic_launcher_shown_settings(&choices.shown);
-        choices.keep();
+        choices.keep(result == LAUNCHER_PLAY);
     }
     switch (result) {
         case LAUNCHER_PLAY: {

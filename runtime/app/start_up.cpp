@@ -1,4 +1,6 @@
 // The first steps of the program, before it has read anything.
+#include <unistd.h>
+
 #include <cstdio>
 
 #include "app/build_identity.h"
@@ -11,6 +13,28 @@
 #include "launcher/launcher.h"
 #include "support/details.h"
 #include "support/environment.h"
+#include "support/replace_file.h"
+
+namespace {
+
+// The log is all that somebody else gets to see, so it has what players are told, too.
+ssize_t write_to_log_too(void*, const char* text, size_t size) {
+    std::fwrite(text, 1, size, stdout);
+    return write_all(STDERR_FILENO, text, size) ? ssize_t(size) : 0;
+}
+
+void begin_log(const char* file) {
+    if (!file || !std::freopen(file, "w", stdout)) {
+        details_print_to(stderr);
+        return;
+    }
+    details_print_to(stdout);
+    if (FILE* both = fopencookie(nullptr, "w", {.write = write_to_log_too})) {
+        stderr = both;
+    }
+}
+
+}  // namespace
 
 std::optional<int> announce_program(LaunchState& launch) {
     if (const auto status = TessaruneV4::regional::startup(launch.argc, launch.argv)) {
@@ -19,12 +43,10 @@ std::optional<int> announce_program(LaunchState& launch) {
     // Whoever reads our output through a pipe gets whole lines, at once.
     static char out_buffer[1024], error_buffer[1024];
     // What players need to know stands in the errors; ./play keeps the rest in a file.
-    const char* log = environment_text("PSX_LOG_FILE");
-    FILE* details = log && std::freopen(log, "w", stdout) ? stdout : stderr;
-    details_print_to(details);
+    begin_log(environment_text("PSX_LOG_FILE"));
     std::setvbuf(stdout, out_buffer, _IOLBF, sizeof out_buffer);
     std::setvbuf(stderr, error_buffer, _IOLBF, sizeof error_buffer);
-    std::fprintf(details, "tessarune: main() entered\ntessarune: execution=%s identity=%s\n",
+    std::fprintf(details_file(), "tessarune: main() entered\ntessarune: execution=%s identity=%s\n",
                  BUILD_EXECUTION_KIND, build_fingerprint().c_str());
     std::fflush(stderr);
     launcher_boot_timing_mark("host:main_enter");

@@ -5,6 +5,7 @@
 #include "app/command_line.h"
 #include "app/disc_choice.h"
 #include "app/regional_launch.h"
+#include "app/stages.h"
 #include "cdrom/disc_content.h"
 #include "cdrom/disc_path.h"
 #include "cdrom/test_disc.h"
@@ -64,6 +65,21 @@ TEST_F(Launch, JoinsPathsThatTheShellSplit) {
 
     // A value that is missing drops the option.
     EXPECT_EQ(CommandLine({"game", "--disc"}).launch->options.disc, "");
+}
+
+TEST_F(Launch, TheLogHasWhatPlayersAreTold) {
+    const fs::path log = folder_ / "log.txt";
+    const auto start = [&log] {
+        setenv("PSX_LOG_FILE", log.c_str(), 1);
+        char name[] = "game";
+        char* words[] = {name, nullptr};
+        LaunchState launch(1, words);
+        announce_program(launch);
+        std::fputs("the disk is full\n", stderr);
+        std::exit(EXIT_SUCCESS);
+    };
+    EXPECT_EXIT(start(), testing::ExitedWithCode(EXIT_SUCCESS), "the disk is full");
+    EXPECT_THAT(content(log), testing::EndsWith("the disk is full\n"));
 }
 
 TEST_F(Launch, FindsFilesBesideAndAboveTheProgram) {
