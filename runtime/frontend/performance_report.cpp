@@ -55,11 +55,10 @@ Totals totals_now() {
     now.interpreted = g_dirty_ram_insns_run;
     now.interpreted_runs = g_dirty_ram_blocks_run;
     now.sound = audio_trace_tap_total(AUDIO_TAP_SPU_OUT);
-    AudioOutputStats audio;
-    if (psx_audio_out_stats(&audio)) {
-        now.underruns = audio.underruns;
-        now.overflows = audio.overflow_drops;
-    }
+    static AudioOutputStats audio;  // stays as it was while there is no device
+    psx_audio_out_stats(&audio);
+    now.underruns = audio.underruns;
+    now.overflows = audio.overflow_drops;
     const HwUploadCounts uploads = hw_upload_counts();
     now.uploads = uploads.flushes;
     now.upload_rectangles = uploads.rectangles;

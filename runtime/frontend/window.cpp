@@ -59,6 +59,15 @@ void put_back(SDL_Window* window, const Placement& placement) {
     SDL_SetWindowResizable(window, placement.resizable);
     SDL_SetWindowSize(window, placement.width, placement.height);
     SDL_SetWindowPosition(window, placement.x, placement.y);
+    SDL_SyncWindow(window);
+    int width = 0, height = 0;
+    SDL_GetWindowSize(window, &width, &height);
+    if (width != placement.width || height != placement.height) {
+        // Under XWayland SDL 3.2 may miss that it is small again. Only another size is news then.
+        SDL_SetWindowSize(window, placement.width, placement.height - 1);
+        SDL_SyncWindow(window);
+        SDL_SetWindowSize(window, placement.width, placement.height);
+    }
 }
 
 // The desktop's own mode, or the same size at the rate that PSX_EXCLUSIVE_REFRESH_HZ names, where
