@@ -6,7 +6,6 @@
 #include <sstream>
 #include <toml.hpp>
 
-#include "support/ascii.h"
 #include "support/file_reader.h"
 #include "support/json_text.h"
 
@@ -123,30 +122,33 @@ void replace_what_is_no_text(std::string& text) {
 }
 
 struct SyntaxError : std::runtime_error {
-    SyntaxError(const std::string& words, size_t at) : std::runtime_error(words), line(at) {}
-    size_t line;  // 0: unknown
+    SyntaxError(const std::string& words, size_t at, size_t letters)
+        : std::runtime_error(words), line(at), drawn(letters) {}
+    size_t line;   // 0: unknown
+    size_t drawn;  // letters: what it took to find out
 };
 
-// The library draws its messages: what is wrong, then the numbered lines that it is about. Of
-// several the last one is where reading stopped.
+// The library draws its messages: what is wrong, then the numbered lines that it is about. The
+// furthest of them is where reading stopped. Version 4 reads on, and draws all that it finds wrong.
 SyntaxError syntax_error_in_one_line(const std::string& name, const std::string& drawing) {
-    std::string line, number, shown;
-    std::istringstream lines(drawing);
+    std::string line, shown;
+    int number = 0;
+    std::istringstream lines(drawing.substr(0, drawing.find("\n[error] ")));
     std::getline(lines, line);
     std::string reason = line.substr(line.rfind(": ") == line.npos ? 0 : line.rfind(": ") + 2);
     while (std::getline(lines, line)) {
         const size_t begin = line.find_first_not_of(' '), end = line.find(" |");
-        if (begin < end && end != line.npos && ascii_is_digit(line[begin])) {
-            number = line.substr(begin, end - begin);
+        if (begin < end && end != line.npos && std::atoi(&line[begin]) > number) {
+            number = std::atoi(&line[begin]);
             shown = line.substr(std::min(line.find_first_not_of(' ', end + 2), line.size()));
         }
     }
     if (reason.empty()) {  // it has no words for a value that is none
         reason = "not understood: " + shown;
     }
-    return {fmt::format("TOML syntax error in {}{}{}: {}", name, number.empty() ? "" : ", line ",
-                        number, reason),
-            size_t(std::atoi(number.c_str()))};
+    const std::string place = number ? fmt::format(", line {}", number) : "";
+    return {fmt::format("TOML syntax error in {}{}: {}", name, place, reason), size_t(number),
+            drawing.size()};
 }
 
 // The text without the line, or from there to the next table where it names one. Empty lines stay,
@@ -429,6 +431,8 @@ TomlFile::TomlFile(const std::filesystem::path& path, std::string name) {
 
 TomlFile::TomlFile(std::string text, const std::string& name, std::vector<std::string>& slips) {
     constexpr int MOST_SLIPS = 50, LINES_BEFORE = 4;
+    constexpr size_t MOST_DRAWN = 4 << 20;
+    size_t drawn = 0;
     // Where reading stops, or SIZE_MAX. A list without its end is noticed lines later, so that the
     // culprit is the line without which most can be read.
     const auto line_at_fault = [&](const std::string& attempt) {
@@ -436,6 +440,7 @@ TomlFile::TomlFile(std::string text, const std::string& name, std::vector<std::s
             parse(attempt, name);
             return SIZE_MAX;
         } catch (const SyntaxError& error) {
+            drawn += error.drawn;
             return error.line;
         }
     };
@@ -445,7 +450,7 @@ TomlFile::TomlFile(std::string text, const std::string& name, std::vector<std::s
             parse(text, name);
             return;
         } catch (const SyntaxError& error) {
-            if (error.line == 0 || slip == MOST_SLIPS) {
+            if (error.line == 0 || slip == MOST_SLIPS || drawn > MOST_DRAWN) {
                 throw;
             }
             size_t furthest = 0;

@@ -113,6 +113,14 @@ TEST_F(SettingsFile, AListWithoutItsEndCostsOnlyItself) {
     EXPECT_EQ(settings.audio.volume, 35);
 }
 
+TEST_F(SettingsFile, EachSlipCostsItsOwnLine) {
+    const UserSettings settings = read(
+        "mine = = 1\n[audio]\nvolume = 35\n[video]\nfullscreen = 2\n[audio]\n"
+        "volume = 40\n[hotkeys]\nyours = = 1\n");
+    EXPECT_EQ(settings.audio.volume, 35);
+    EXPECT_EQ(settings.video.fullscreen, 2);
+}
+
 TEST_F(SettingsFile, LeavesOutOnlyWhatCannotBeUsed) {
     const UserSettings settings = read(R"([video]
 renderer = "OpenGL"
