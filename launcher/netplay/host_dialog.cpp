@@ -34,7 +34,7 @@ void draw_size(LauncherModel& m, bool link_offered) {
     const int most = launcher_model_netplay_room_max_players(m, n.host_lan);
     const int most_online = launcher_model_netplay_room_max_players(m, false);
     const bool fixed = link_offered || most < 3;
-    n.room_size = std::clamp(n.room_size, 2, std::max(most, link_offered ? 4 : 2));
+    n.room_size = std::clamp(n.room_size, 2, np_most_players(m));
     field_caption("Max Players");
     ImGui::BeginDisabled(fixed);
     combo("##host_max_players", std::to_string(n.room_size), 140, [&] {

@@ -21,6 +21,7 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view LAN_PREFIX = "lan:";
 constexpr char NAME_REJECTED[] = "That name can't be used. Please pick another one.";
+constexpr char ROOM_NAME_REJECTED[] = "That lobby name can't be used. Please rename the lobby.";
 constexpr char CONNECTING[] = "Connecting to lobby server…";
 
 bool connected(const LauncherModel& m) {
@@ -326,10 +327,16 @@ void np_host_lobby(LauncherModel& m) {
     n.host_open = true;
 }
 
+int np_most_players(const LauncherModel& m) {
+    const bool linked = lobby_ask(m, &LobbyHost::psx_link_offered, 0) &&
+                        lobby_ask(m, &LobbyHost::lobby_kind, 0) == 1;
+    return std::max(launcher_model_netplay_room_max_players(m, m.netplay.host_lan), linked ? 4 : 2);
+}
+
 bool np_create_lobby(LauncherModel& m) {
     NetplayState& n = m.netplay;
     if (lobby_ask(m, &LobbyHost::name_check, 0, n.room_name.c_str())) {
-        n.room_name_error = "That lobby name can't be used. Please rename the lobby.";
+        n.room_name_error = ROOM_NAME_REJECTED;
         return false;
     }
     if (!n.host_lan) {
@@ -352,8 +359,7 @@ bool np_create_lobby(LauncherModel& m) {
         return false;
     }
     endpoint = launcher_endpoint_with_port(endpoint, port);
-    n.room_size =
-        std::clamp(n.room_size, 2, launcher_model_netplay_room_max_players(m, n.host_lan));
+    n.room_size = std::clamp(n.room_size, 2, np_most_players(m));
     lobby_tell(m, &LobbyHost::set_match_rollback_allowed, n.rollback);
     lobby_tell(m, &LobbyHost::set_match_input_prediction, n.prediction);
     lobby_tell(m, &LobbyHost::set_match_input_delay, n.input_delay);
@@ -487,7 +493,8 @@ void np_ingest_last_error(LauncherModel& m) {
         n.name.clear();
         n.name_open = n.name_asked = true;
     } else if (code == "lobby_name_rejected") {
-        n.room_name_error = "That lobby name can't be used. Please rename the lobby.";
+        n.room_name_error = ROOM_NAME_REJECTED;
+        n.host_open = true;  // with all that was chosen there
     } else if (code == "cooldown") {
         const std::string why = lobby_text(m, &LobbyHost::matchmaking_cooldown_text);
         n.status = fmt::format("Matchmaking: {}", why.empty() ? "Cooldown For Declining" : why);
@@ -555,7 +562,8 @@ void np_read_network_settings(LauncherModel& m) {
             line.resize(std::min(line.find('\r'), line.size()));
             const size_t sign = line.find('=');
             for (const auto& field : fields) {
-                if (line.substr(0, sign) == field.key && sign + 1 < line.size()) {
+                if (sign != line.npos && sign + 1 < line.size() &&
+                    line.substr(0, sign) == field.key) {
                     *field.value = line.substr(sign + 1, field.most);
                 }
             }

@@ -28,6 +28,8 @@ struct JoinErrors {
 std::string np_join(LauncherModel& m, const std::string& address, int room_size,
                     const std::string& password, const JoinErrors& errors);
 
+int np_most_players(const LauncherModel& m);  // in the room that is about to be hosted
+
 // Opens a room with the fields of the dialog. False with its error.
 bool np_create_lobby(LauncherModel& m);
 

@@ -24,8 +24,9 @@ void draw_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature) {
     ImGui::PushID(feature.package_id);
     ImGui::PushID(feature.id);
     if (checkbox("##en", feature.enabled)) {
-        change_mod_feature(m, feature, !feature.enabled);
-        lobby_tell(m, &LobbyHost::mods_changed);
+        if (change_mod_feature(m, feature, !feature.enabled)) {
+            lobby_tell(m, &LobbyHost::mods_changed);
+        }
     }
     if (feature.has_diagnostic) {
         ImGui::SameLine(0, 6);

@@ -351,11 +351,13 @@ void mod_selection_changed(LauncherModel& m) {
     }
 }
 
-void change_mod_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature, bool enabled) {
+bool change_mod_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature, bool enabled) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
-    if (mods && mods->feature_enable && launcher_model_can_open_mods(m) &&
+    const bool changed =
+        mods && mods->feature_enable && launcher_model_can_open_mods(m) &&
         launcher_mod_feature_listed(mods, feature) &&
-        mods->feature_enable(mods->context, feature.package_id, feature.id, enabled)) {
+        mods->feature_enable(mods->context, feature.package_id, feature.id, enabled);
+    if (changed) {
         m.mod_status.clear();
         if (enabled) {
             prompt_missing_mod_resources(m, feature.package_id, feature.id, 0);
@@ -364,6 +366,7 @@ void change_mod_feature(LauncherModel& m, const BrannicLauncherCModFeature& feat
         mod_note_error(m);
     }
     mod_selection_changed(m);
+    return changed;
 }
 
 std::string mod_package_extension(const LauncherModel& m) {

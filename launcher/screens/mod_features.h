@@ -33,8 +33,8 @@ ListedModFeatures listed_mod_features(const BrannicLauncherCModProvider* mods);
 std::vector<BrannicLauncherCModDiagnostic> mod_problems(const BrannicLauncherCModProvider* mods,
                                                         int severity);
 
-// Switches a feature, and asks for files that it lacks.
-void change_mod_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature, bool enabled);
+// Switches a feature, and asks for files that it lacks. False when it stays as it was.
+bool change_mod_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature, bool enabled);
 
 // ---- Operations on mods: their result stands in mod_status, which the window's foot shows ----
 

@@ -1,4 +1,6 @@
 // The netplay pages with a lobby service in memory behind them.
+#include <fstream>
+
 #include "launcher/moderation.h"
 #include "launcher/netplay/seat_table.h"
 #include "launcher/screens/emoji_text.h"
@@ -204,6 +206,15 @@ TEST_F(Lobby, APasswordReachesOnlyTheLobbyThatAskedForIt) {
     EXPECT_EQ(m.netplay.password, "");
 }
 
+TEST_F(Lobby, ARefusedNameCanBeChangedAtOnce) {
+    open();
+    lobby_.error = "lobby_name_rejected";  // the server's answer comes after the dialog has gone
+    frame();
+    frame();
+    EXPECT_TRUE(dialog_shows("Host Lobby"));
+    EXPECT_THAT(words_, HasSubstr("Please rename the lobby."));
+}
+
 TEST_F(Lobby, WhoIsSentOutOfARoomReadsWhy) {
     enter(false);
     m.netplay.mode = NetplayMode::LAN;
@@ -246,6 +257,7 @@ TEST_F(Lobby, RemembersItsAddresses) {
     np_save_network_settings(m);
     EXPECT_EQ(content(folder_ / "saves/netplay/network settings"),
               "lobby_url=wss://tin.invalid:1\npreferred_ip=192.0.2.7\npreferred_port=7801\n");
+    std::ofstream(folder_ / "saves/netplay/network settings", std::ios::app) << "preferred_port\n";
     m.netplay = {};
     open();
     EXPECT_EQ(m.netplay.port, "7801");
