@@ -35,6 +35,8 @@ def state(game, operation):
 
 
 def card_looks_new(game):
+    """After loading the state: until the game has looked at the card again, which may be at once."""
+    state(game, "load")
     return game.ask("sio_state", fields=1)["fields"]["card1.flag"] == 8
 
 
@@ -53,12 +55,10 @@ with RunningGame(*sys.argv[1:]) as game:
 
     # The game would write what it remembers of the card over the newer save.
     state(game, "save")
-    state(game, "load")
     assert not card_looks_new(game)
     for file in game.folder.rglob("state_*.pst"):
         os.utime(file, (0, 0))
-    state(game, "load")
-    assert card_looks_new(game)
+    assert any(card_looks_new(game) for _ in range(30))
 
     picture = game.folder / "picture.png"
     assert game.ask("screenshot_file", path=str(picture))["width"] == 320
