@@ -1,15 +1,19 @@
 #!/usr/bin/env python3
 """Runs the self-test in a program that was made for another disc: its code is interpreted, captured and
-compiled, and runs natively while the game goes on. The next run has the libraries from the start.
+compiled, and runs natively while the game goes on. The next run has the libraries from the start. Then a game
+that never stops reading its disc becomes native, too.
 
 usage: becomes_native.py PROGRAM GAME.toml DISC.cue
 """
 
 import pathlib
 import signal
+import subprocess
 import sys
+import tempfile
 
-sys.path.insert(0, str(pathlib.Path(__file__).resolve().parents[1] / "debug"))
+PROJECT = pathlib.Path(__file__).resolve().parents[2]
+sys.path.insert(0, str(PROJECT / "tests/debug"))
 from running_game import RunningGame  # noqa: E402
 
 
@@ -33,3 +37,13 @@ with RunningGame(*sys.argv[1:]) as game:
     game.wait_until(lambda: game.printed("selftest done"))
     assert game.printed(" 0 failed"), "native code fails"
     assert native_calls(game) > 1000
+
+with tempfile.TemporaryDirectory() as name:
+    discs = pathlib.Path(name)
+    subprocess.run([PROJECT / "tests/guest/second_game/make_disc.py", discs], check=True)
+    with open(discs / "game.toml", "a") as config:
+        config.write("[runtime]\noverlay_cache = true\n")
+    with RunningGame(sys.argv[1], discs / "game.toml", discs / "second 1.cue") as game:
+        game.wait_until(lambda: game.printed("4 reads right"))
+        assert game.ask("turbo_loads")["load_active"]
+        game.wait_until(lambda: native_calls(game) > 1000, 60)

@@ -6,7 +6,7 @@
 #include "kernel_calls.h"
 #include "ports.h"
 
-enum { SECTOR = 2048, SECTORS = 8, PICTURES_BETWEEN_READS = 50 };
+enum { SECTOR = 2048, SECTORS = 8, PICTURES_BETWEEN_READS = 20 };
 enum { PLAY = 0x03, GET_PLACE = 0x11, MUSIC = 3 };  // commands of the drive, and the track
 
 static volatile uint32_t pictures;
