@@ -139,16 +139,18 @@ class Job:
         return found.hexdigest()
 
     def state_of_sources(self, game):
-        """Names, sizes and times of all that a game's program is built from, packages too."""
+        """Names, sizes and times of all that a game's program is built from, packages too. The translated BIOS
+        follows from the rest; a retail one, which the launcher has added, waits for the launcher's build."""
         found = hashlib.sha256()
         git = self.root / ".git"
         if git.is_file():  # a worktree's
             git = self.root / git.read_text().partition("gitdir: ")[2].strip()
         files = [pathlib.Path("/var/lib/dpkg/status"), git / "logs/HEAD", self.root / "CMakeLists.txt",
                  self.root / "CMakePresets.json"]
+        translated_bios = str(self.root / "tessarune/generated")
         for folder in (*SOURCES, game.code):
             files += [pathlib.Path(place, name) for place, _, names in os.walk(self.root / folder) for name in names
-                      if not name.endswith(".pyc")]
+                      if not name.endswith(".pyc") and place != translated_bios]
         for file in sorted(files):
             try:
                 status = file.stat()

@@ -52,14 +52,13 @@ def recompiler_inputs(job):
 
 def translate_bios(job, config, retail_image=None, end=0.15):
     """A retail image stays beside the built-in one until the recompiler changes."""
-    def make():
+    def make(image=None):
         job.news.step("Translating the BIOS", 0.03, end)("", "", 0.0)
-        generate_bios(str(job.root), GameConfig(config, str(job.root)), retail_image, job.news)
+        generate_bios(str(job.root), GameConfig(config, str(job.root)), image, job.news)
 
-    result = job.root / "tessarune/generated/builtin_registry.c"
+    job.once(job.root / "tessarune/generated/builtin_registry.c", recompiler_inputs(job), make)
     if retail_image:
-        result.unlink(missing_ok=True)
-    job.once(result, recompiler_inputs(job), make)
+        make(retail_image)
 
 
 def translate_game(job, config_path, disc):

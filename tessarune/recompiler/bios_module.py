@@ -65,12 +65,13 @@ def build(options, work):
     stem, functions = translate_bios(description or plain_description(options.stem), options.toolchain,
                                      options.dump, units)
     units.write("module.c", module_unit(stem))
+    units.finish()
 
     say(f"compile: {functions} functions")
     compiler = Compiler(options.compiler, getattr(options, options.compiler),
                         os.path.join(options.toolchain, "include"))
     module = os.path.join(work, "module.so")
-    compiler.build_library([os.path.join(work, name) for name in sorted(units.written)], module,
+    compiler.build_library([os.path.join(work, name) for name in sorted(units.files)], module,
                            COMPILER_SECONDS)
 
     say("self-check: exports")

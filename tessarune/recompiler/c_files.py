@@ -25,16 +25,15 @@ def write_if_changed(path, content):
 
 
 class OutputFolder:
-    """One folder of generated files. `finish` removes those of earlier runs that are not written any
-    more."""
+    """One folder of generated files. `finish` writes them, so that a run which is ended before leaves those of the
+    last one."""
 
     def __init__(self, path):
         self.path = path
-        self.written = set()
+        self.files = {}
 
     def write(self, name, content):
-        write_if_changed(os.path.join(self.path, name), content)
-        self.written.add(name)
+        self.files[name] = content
 
     def write_parts(self, stem, head, texts):
         """Spreads the texts over files of even size: STEM.c, STEM_02.c and so on."""
@@ -52,7 +51,18 @@ class OutputFolder:
         if not texts:
             self.write(f"{stem}.c", head)
 
-    def finish(self, prefix=""):
-        for name in os.listdir(self.path):
-            if name.startswith(prefix) and name.endswith(".c") and name not in self.written:
+    def finish(self):
+        """Also removes what earlier runs wrote and this one doesn't. The last file is there only when all are."""
+        os.makedirs(self.path, exist_ok=True)
+        before = {name for name in os.listdir(self.path) if name.endswith(".c")}
+        unused = before - self.files.keys()
+        if unused or any(name not in before or self.read(name) != content for name, content in self.files.items()):
+            last = next(reversed(self.files))
+            for name in unused | before & {last}:
                 os.remove(os.path.join(self.path, name))
+        for name, content in self.files.items():
+            write_if_changed(os.path.join(self.path, name), content)
+
+    def read(self, name):
+        with open(os.path.join(self.path, name), encoding="utf-8") as file:
+            return file.read()

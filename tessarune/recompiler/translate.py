@@ -98,7 +98,7 @@ class GameTranslation:
         if unused:
             raise TranslationError(f"no code holds what the patches {', '.join(unused)} replace")
         instructions = len(game.code) + sum(unit.instruction_count for unit in units)
-        return folder.written, total, instructions
+        return folder.files, total, instructions
 
     def _overlay_units(self, called):
         units = []

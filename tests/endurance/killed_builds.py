@@ -31,7 +31,9 @@ def jobs(folder, disc):
     common = ["--project-root", str(folder), "--config", "game.toml", "--json-progress", "--disc"]
     build = ["rebuild", "--build-dir", str(folder / "build-release"), "--target", "ver-azuzira", "--exe-basename",
              "TinplateDerby_Recompiled", *common]
-    return {"generate": [*TOOL, "generate", *common, str(disc)], "rebuild": [*TOOL, *build, str(disc), "--no-pgo"],
+    generate = [*TOOL, "generate", *common, str(disc)]
+    return {"generate": generate, "bios": [*generate, "--bios", str(folder.parent / "RETAIL.BIN")],
+            "rebuild": [*TOOL, *build, str(disc), "--no-pgo"],
             "training": [*TOOL, *build, str(folder / "build-release/demo/demo.cue"), "--force-pgo", "--pgo-video"]}
 
 
@@ -61,6 +63,9 @@ def forget(folder, name):
     shutil.rmtree(folder / "build-trained", ignore_errors=True)
     if name == "generate":
         shutil.rmtree(folder / "generated/discs", ignore_errors=True)
+    if name == "bios":
+        for path in (folder / "tessarune/generated").glob("RETAIL*"):
+            path.unlink()
     for path in (folder / "build-release").glob("*SLES*"):
         path.unlink()
     shutil.rmtree(next((folder / "build-release/CMakeFiles").glob("game-SLES*_units.dir"), "none"), ignore_errors=True)
@@ -106,6 +111,8 @@ def main(folder, *names):
     disc.add("SYSTEM.CNF", b"BOOT = cdrom:\\SLES_012.34;1\r\n")
     disc.add("SLES_012.34", (folder / "generated/demo/SCUS_977.31").read_bytes())
     disc.write(folder.parent / "other.cue")
+    bios = (folder / "bios/openbios.bin").read_bytes()
+    (folder.parent / "RETAIL.BIN").write_bytes(bios[:-1] + b"!")  # another image for the recompiler
     check.failures = 0
     commands = jobs(folder, folder.parent / "other.cue")
     subprocess.run(commands["generate"], cwd=folder, stdout=subprocess.DEVNULL, check=True)
