@@ -1,9 +1,17 @@
 #!/usr/bin/env python3
 """Makes C code of the player's game disc and of a BIOS image, and builds the program with it."""
 
+import os
 import sys
 
-from building.commands import main
+from recompiler.endings import end_with_parent
+
+parent = os.getppid()
+end_with_parent()  # from the first moment on: the other modules take longer to load
+if os.getppid() != parent:
+    sys.exit(1)
+
+from building.commands import main  # noqa: E402
 
 if __name__ == "__main__":
     sys.exit(main(sys.argv[1:]))

@@ -31,12 +31,8 @@ class Job:
         self.children = []
 
     def __enter__(self):
-        parent = os.getppid()
-        end_with_parent()
         for number in (signal.SIGTERM, signal.SIGINT, signal.SIGHUP):
             signal.signal(number, lambda number, _: sys.exit(128 + number))
-        if os.getppid() != parent:
-            sys.exit(1)
         try:
             self.made.mkdir(parents=True, exist_ok=True)
             self.lock = open(self.made / "lock", "a")

@@ -63,9 +63,9 @@ def forget(folder, name):
     shutil.rmtree(folder / "build-trained", ignore_errors=True)
     if name == "generate":
         shutil.rmtree(folder / "generated/discs", ignore_errors=True)
-    if name == "bios":
-        for path in (folder / "tessarune/generated").glob("RETAIL*"):
-            path.unlink()
+    if name == "bios":  # a start puts back the built-in one alone
+        (folder / "tessarune/generated/builtin_registry.c").unlink()
+        seconds_to_first_instruction(folder)
     for path in (folder / "build-release").glob("*SLES*"):
         path.unlink()
     shutil.rmtree(next((folder / "build-release/CMakeFiles").glob("game-SLES*_units.dir"), "none"), ignore_errors=True)
