@@ -179,9 +179,9 @@ class Bios(unittest.TestCase):
             pathlib.Path(folder, "bios.toml").write_text(self.DESCRIPTION)
             pathlib.Path(folder, "bios.bin").write_bytes(rom)
             pathlib.Path(folder, "functions").write_text("0x1FC00100 by its ROM address\n0x520\n")
-            translate_bios(f"{folder}/bios.toml", folder, None, OutputFolder(f"{folder}/out"))
-            self.code = pathlib.Path(folder, "out/Test_full.c").read_text()
-            self.tables = pathlib.Path(folder, "out/Test_dispatch.c").read_text()
+            output = OutputFolder(f"{folder}/out")
+            translate_bios(f"{folder}/bios.toml", folder, None, output)
+            self.code, self.tables = output.files["Test_full.c"], output.files["Test_dispatch.c"]
 
     def test_kernel_code_runs_in_ram_and_resumes_by_rom_labels(self):
         self.assertIn("case 0xBFC00114u: goto enter_00000514;", self.code)
