@@ -47,6 +47,9 @@ extern void (*g_overlay_flush_pending_cycles)(void);
 void overlay_loader_active_write_check(uint32_t physical, uint32_t width);
 void overlay_loader_note_code_write(void);
 
+// The last store of the guest changed this instruction. Before the word itself changes.
+void overlay_loader_note_changed_instruction(uint32_t physical);
+
 // The last dispatch of this address found no native code, and nothing has changed since.
 int overlay_loader_has_nothing_at(uint32_t pc);
 void overlay_loader_resync_validation_after_restore(void);

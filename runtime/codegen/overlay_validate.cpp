@@ -4,6 +4,7 @@
 
 #include "codegen/overlay_loader.h"
 #include "codegen/overlay_tables.h"
+#include "core/cpu/interpreter.h"
 #include "core/cpu/mips_instruction.h"
 #include "core/memory/memory_bus.h"
 #include "debug/hooks.h"
@@ -37,6 +38,23 @@ bool for_ranges(const OverlayCode& code, Work work) {
         }
     }
     return all_usable;
+}
+
+// Stores that have changed an instruction further on in their own block. A native function leaves
+// at the end of the block, and would run the old instruction before.
+struct OwnChange {
+    uint32_t pc, word;  // of the store
+    bool operator==(const OwnChange&) const = default;
+};
+std::vector<OwnChange> s_own_changes;
+constexpr size_t MOST_OWN_CHANGES = 64;
+constexpr uint32_t LONGEST_REACH = 256;  // bytes
+
+bool changes_own_block(const OverlayCode& code) {
+    return std::any_of(
+        s_own_changes.begin(), s_own_changes.end(), [&code](const OwnChange& change) {
+            return overlay_code_contains(code, change.pc) && fetch_word(change.pc) == change.word;
+        });
 }
 
 enum class Branch { NONE, JUMPS, REFUSED };
@@ -156,6 +174,10 @@ bool overlay_candidate_is_valid(OverlayCandidate& candidate) {
         return false;
     }
     const bool valid = overlay_code_matches(*candidate.code);
+    if (valid && PSX_UNLIKELY(!s_own_changes.empty()) && changes_own_block(*candidate.code)) {
+        overlay_candidate_disable(candidate);
+        return false;
+    }
     if (valid != candidate.counted_valid) {
         candidate.counted_valid = valid;
         g_overlays.count.valid_candidates += valid ? 1 : -1;
@@ -163,6 +185,25 @@ bool overlay_candidate_is_valid(OverlayCandidate& candidate) {
         g_overlays.count.invalidations += !valid;
     }
     return valid;
+}
+
+void overlay_loader_note_changed_instruction(uint32_t physical) {
+    const uint32_t pc = psx_place_of(g_debug_last_store_pc);
+    if (physical - pc - 4 >= LONGEST_REACH || !psx_is_ram(pc) ||
+        Instruction(fetch_word(pc - 4)).transfers_control()) {
+        return;
+    }
+    for (uint32_t at = pc + 4; at + 4 < physical; at += 4) {
+        if (Instruction(fetch_word(at)).transfers_control()) {
+            return;
+        }
+    }
+    const OwnChange change = {pc, fetch_word(pc)};
+    if (s_own_changes.size() < MOST_OWN_CHANGES &&
+        std::find(s_own_changes.begin(), s_own_changes.end(), change) == s_own_changes.end()) {
+        s_own_changes.push_back(change);
+        overlay_loader_note_code_write();
+    }
 }
 
 void overlay_candidate_disable(OverlayCandidate& candidate) {

@@ -233,6 +233,25 @@ TEST_F(NativeOverlays, ThatOverwriteThemselvesAreInterpretedFromThenOn) {
     EXPECT_FALSE(call().native);
 }
 
+// The changed instruction stands in the block of the store, which a native function does not leave.
+TEST_F(NativeOverlays, AreNoneForBlocksThatChangeThemselves) {
+    put(CODE, {sw(T0, 12, A0), NOP, NOP, addiu(V0, 0, 0x77), jr(RA), NOP});
+    const auto change = [this](uint32_t value) {
+        cpu.gpr[T0] = addiu(V0, 0, value);
+        return call(CODE, CODE);
+    };
+    EXPECT_EQ(change(1).v0, 1u);
+    EXPECT_EQ(change(2).v0, 2u);
+    library(source("void func_80100000(CPUState* cpu) {\n"
+                   "    cpu->write32(0x8010000C, cpu->gpr[8]); cpu->gpr[2] = 2;\n"
+                   "    cpu->pc = cpu->gpr[31];\n}\n"));
+    manifest(manifest_of(CODE, 6));
+    start();
+    const Outcome outcome = change(3);
+    EXPECT_EQ(outcome.v0, 3u);
+    EXPECT_FALSE(outcome.native);
+}
+
 TEST_F(NativeOverlays, ThatDifferFromTheInterpreterAreNamedAndGivenUp) {
     const auto text_from = [](int (*dump)(char*, int)) {
         std::string text(65536, 0);

@@ -351,12 +351,13 @@ void code_coherence_store_seen(uint32_t phys, uint32_t value, uint32_t width) {
             psx_leave_changed_code();
         }
     }
-    if (interest & CODE_PAGE_EXECUTED) {
-        executed_code_note_store(phys);
+    if ((interest & CODE_PAGE_EXECUTED) && executed_code_note_store(phys)) {
+        overlay_loader_note_changed_instruction(phys);
     }
     if ((interest & CODE_PAGE_WATCHED) && (is_watched(phys) || is_watched(phys + width - 1))) {
         s_page_writes[page]++;
         overlay_loader_note_code_write();
+        overlay_loader_note_changed_instruction(phys);
         overlay_loader_active_write_check(phys, width);
         psx_leave_changed_code();
     }

@@ -31,13 +31,14 @@ void executed_code_note_dispatch(uint32_t pc) {
     g_code_page_interest[offset >> CODE_PAGE_SHIFT] |= CODE_PAGE_EXECUTED;
 }
 
-void executed_code_note_store(uint32_t phys) {
+int executed_code_note_store(uint32_t phys) {
     uint32_t bit = 1u << ((phys >> 2) & 31);
     if (!((g_dirty_ram_exec_pc_bitmap[phys >> 7] | g_dirty_ram_dispatch_pc_bitmap[phys >> 7]) &
           bit)) {
-        return;  // data beside the code
+        return 0;  // data beside the code
     }
     executed_code_forget_page(phys >> CODE_PAGE_SHIFT);
+    return 1;
 }
 
 int executed_code_in_page(uint32_t page) {

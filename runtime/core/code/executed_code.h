@@ -42,8 +42,8 @@ static inline int executed_code_knows(uint32_t pc) {
 
 void executed_code_note_dispatch(uint32_t pc);
 
-// A store into a page that holds executed code; `phys` is folded into RAM.
-void executed_code_note_store(uint32_t phys);
+// A store into a page that holds executed code; `phys` is folded into RAM. Whether it hit some.
+int executed_code_note_store(uint32_t phys);
 
 int executed_code_in_page(uint32_t page);  // whether any instruction was executed there
 void executed_code_forget_page(uint32_t page);
