@@ -242,9 +242,10 @@ TEST_F(NativeOverlays, AreNoneForBlocksThatChangeThemselves) {
     };
     EXPECT_EQ(change(1).v0, 1u);
     EXPECT_EQ(change(2).v0, 2u);
-    library(source("void func_80100000(CPUState* cpu) {\n"
-                   "    cpu->write32(0x8010000C, cpu->gpr[8]); cpu->gpr[2] = 2;\n"
-                   "    cpu->pc = cpu->gpr[31];\n}\n"));
+    library(
+        source("void func_80100000(CPUState* cpu) {\n"
+               "    cpu->write32(0x8010000C, cpu->gpr[8]); cpu->gpr[2] = 2;\n"
+               "    cpu->pc = cpu->gpr[31];\n}\n"));
     manifest(manifest_of(CODE, 6));
     start();
     const Outcome outcome = change(3);

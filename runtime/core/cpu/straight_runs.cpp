@@ -89,8 +89,8 @@ struct Run {
     uint8_t together;         // so many of them are timed as one
     Leave leave;
     bool in_text;
-    uint8_t oldest;  // of its times, which the next one replaces
-    std::array<Step, MOST_WORDS> steps;
+    uint8_t oldest;                          // of its times, which the next one replaces
+    std::array<Step, MOST_WORDS + 1> steps;  // and one that nobody can do
     std::array<Time, TIMES> times;
     std::array<uint32_t, MOST_WORDS> code;
 
@@ -148,7 +148,7 @@ bool is_ordinary(Instruction in) {
         case SWC2:
             return true;
         default:
-            return make_step(in, false).work != nullptr;
+            return make_step(in, false).is_workable();
     }
 }
 
@@ -168,11 +168,13 @@ void take_apart(Run& run, uint32_t pc) {
     run.words = run.together = 0;
     run.leave = Leave::NOT;
     run.near = 0;
+    run.steps[0] = NO_STEP;
     const auto add = [&run](Instruction in) {
         run.code[run.words] = in.word;
         run.steps[run.words] = make_step(in, false);
-        run.together += run.together == run.words && run.steps[run.words].work;
+        run.together += run.together == run.words && run.steps[run.words].is_workable();
         run.words++;
+        run.steps[run.words] = NO_STEP;
     };
     while (run.words < most) {
         const Instruction in(fetch_word(run.address(run.words)), run.address(run.words));
@@ -181,7 +183,8 @@ void take_apart(Run& run, uint32_t pc) {
             const Leave leave = way_out(in);
             if (leave != Leave::NOT && run.words + 2u <= most && !is_hooked(in.pc(), 2) &&
                 !slot.transfers_control() && is_ordinary(slot)) {
-                const bool all_together = run.together == run.words && make_step(slot, false).work;
+                const bool all_together =
+                    run.together == run.words && make_step(slot, false).is_workable();
                 add(in);
                 add(slot);
                 run.leave = leave;
@@ -303,20 +306,23 @@ uint32_t branch_off(CPUState* cpu, const Run& run) {
     return target;
 }
 
-// A load that could not be done may find its data on the other side from now on.
-void look_elsewhere(const CPUState* cpu, Run& run, uint32_t word) {
+// A load that could not be done may find its data on the other side from now on. False: it is not
+// there either.
+bool look_elsewhere(const CPUState* cpu, Run& run, uint32_t word) {
     const Instruction in(run.code[word]);
     const Step::Timing timing = run.steps[word].timing;
     if (timing == Step::PLAIN || timing == Step::FROM_GTE) {
-        return;
+        return false;
     }
     const bool near =
         psx_scratchpad_load_is_direct(cpu->gpr[in.rs()] + in.signed_immediate(), 1) != 0;
-    if (near != (run.near >> word & 1)) {
-        run.near ^= 1u << word;
-        run.forget_times();
-        run.steps[word] = make_step(in, near);
+    if (near == (run.near >> word & 1)) {
+        return false;
     }
+    run.near ^= 1u << word;
+    run.forget_times();
+    run.steps[word] = make_step(in, near);
+    return true;
 }
 
 // Counts an instruction's time, as the interpreter does when its code is cached.
@@ -375,17 +381,11 @@ __attribute__((noinline)) Progress stop(CPUState* cpu, const Run& run, uint64_t 
 inline Progress run_together(CPUState* cpu, const Run& run, const Time& time, const Time* behind) {
     const uint64_t start = psx_cycle_count;
     const uint32_t plain = std::min<uint32_t>(run.together, run.plain());
-    const Step* step = run.steps.data();
-    const Step* const end = step + plain;
-    const uint16_t* cycles = time.cycles.data();
-    uint32_t pc = run.pc;
-    for (; step != end; ++step, pc += 4) {
-        psx_cycle_count = start + *cycles++;
-        const Step::Result result = step->work(cpu, *step, pc);
-        if (PSX_UNLIKELY(result != Step::DONE)) {
-            return stop(cpu, run, start, behind,
-                        {(pc - run.pc) / 4 + (result == Step::CHANGED_CODE)});
-        }
+    const Step* const first = run.steps.data();
+    const Stretch stretch = {first, time.cycles.data(), start, run.pc};
+    const Step* const end = first->work(cpu, first, stretch);
+    if (PSX_UNLIKELY(end != first + plain || has_changed(run))) {
+        return stop(cpu, run, start, behind, {uint32_t(end - first)});
     }
     uint32_t target = 0;
     if (run.together > plain) {
@@ -393,8 +393,7 @@ inline Progress run_together(CPUState* cpu, const Run& run, const Time& time, co
         if (PSX_UNLIKELY(target == NOWHERE)) {
             return stop(cpu, run, start, behind, {plain});
         }
-        psx_cycle_count = start + cycles[1];
-        if (PSX_UNLIKELY(!end[1].work(cpu, end[1], pc + 4))) {
+        if (PSX_UNLIKELY(end[1].work(cpu, end + 1, stretch) == end + 1)) {
             return stop(cpu, run, start, behind, {plain + 1, target});
         }
     }
@@ -405,26 +404,36 @@ inline Progress run_together(CPUState* cpu, const Run& run, const Time& time, co
     return {run.together, target};
 }
 
-// Does a single step, with its own time, and tells the cycle at which it was done. False: nothing
-// but its fetch has happened.
-inline bool run_single(CPUState* cpu, Run& run, uint32_t word, uint64_t* cycle) {
+enum class Single {
+    DONE,
+    NOT_NOW,  // and in the other cases, nothing but its fetch has happened
+    APART     // it waits, or asks a port, and will do so again
+};
+
+// Does a single step, with its own time, and tells the cycle at which it was done.
+inline Single run_single(CPUState* cpu, Run& run, uint32_t word, uint64_t* cycle) {
     constexpr uint32_t LONGEST = 16;  // cycles
     const Step& step = run.steps[word];
-    if (!step.work || psx_cycle_count + LONGEST >= psx_next_service_cycle) {
-        return false;
+    if (!step.is_workable()) {
+        return Single::APART;
+    }
+    if (psx_cycle_count + LONGEST >= psx_next_service_cycle) {
+        return Single::NOT_NOW;
     }
     psx_icache_fetch(cpu, run.address(word));
     const uint64_t own = cpu->load_delay[cpu->load_pending_reg] == 0;
     psx_cycle_count += own;
     *cycle = psx_cycle_count;
-    const Step::Result result = step.work(cpu, step, run.address(word));
+    static constexpr uint16_t AT_ONCE = 0;
+    const Step alone[] = {step, NO_STEP};
+    const bool done =
+        step.work(cpu, alone, {alone, &AT_ONCE, psx_cycle_count, run.address(word)}) != alone;
     psx_cycle_count -= own;
-    if (PSX_UNLIKELY(result == Step::REFUSED)) {
-        look_elsewhere(cpu, run, word);
-        return false;
+    if (PSX_UNLIKELY(!done)) {
+        return look_elsewhere(cpu, run, word) ? Single::NOT_NOW : Single::APART;
     }
     charge(cpu, run, word);
-    return true;
+    return Single::DONE;
 }
 
 // What is left of a run, one instruction after the other. The time of those that are timed together
@@ -454,17 +463,19 @@ Progress run_singly(CPUState* cpu, Run& run, Progress at) {
             if (has_changed(run)) {
                 return at;
             }
-            if (!run_single(cpu, run, at.words, &cycle)) {
-                const bool waits = run.steps[at.words].work && run.steps[at.words].reads_clock;
-                if (waits && at.words > 0) {  // so it may each time: the run ends before
+            const Single single = run_single(cpu, run, at.words, &cycle);
+            if (single != Single::DONE) {
+                const bool apart = single == Single::APART;
+                if (apart && at.words > 0) {  // the run ends before it
                     run.words = run.together = uint8_t(at.words);
+                    run.steps[run.words] = NO_STEP;
                     run.leave = Leave::NOT;
                     run.forget_times();
                 }
                 measures = false;
                 uint32_t next;
                 at.moved = exec_one_fetched(cpu, pc, run.code[at.words], &next);
-                if (at.moved || waits || !g_interpreter_may_hurry) {
+                if (at.moved || apart || !g_interpreter_may_hurry) {
                     at.words++;
                     return at;
                 }
@@ -476,7 +487,7 @@ Progress run_singly(CPUState* cpu, Run& run, Progress at) {
             }
             psx_icache_fetch(cpu, pc);
             charge(cpu, run, at.words);
-        } else if (has_changed(run) || !run_single(cpu, run, at.words, &cycle)) {
+        } else if (has_changed(run) || run_single(cpu, run, at.words, &cycle) != Single::DONE) {
             measures = false;
             g_dirty_ram_insns_run--;  // counted there, too
             if (!interpreter_run_delay_slot(cpu, run.branch().pc())) {
@@ -517,13 +528,14 @@ inline Time* foresee(CPUState* cpu, Run& run, Time* last, uint32_t slot) {
     return find_time(cpu, run, misses);
 }
 
-// Whether the guest goes on there without anybody being asked.
-inline bool follows(const Run& run, uint32_t target, uint32_t stop) {
+// Whether the guest goes on there without anybody being asked, having left the run before in this
+// way.
+inline bool follows(const Run& run, Leave left, uint32_t target, uint32_t stop) {
     const Run& next = run_at(target);
-    const uint32_t came = run.leave == Leave::NOT ? next.passed : next.landed;
+    const uint32_t came = left == Leave::NOT ? next.passed : next.landed;
     return next.pc == target && came == g_code_changes && next.in_text == run.in_text &&
-           target != stop && psx_cycle_count < psx_quiet_until &&
-           run.leave != Leave::CALL_REGISTER && !psx_func_may_be_overridden(target);
+           target != stop && psx_cycle_count < psx_quiet_until && left != Leave::CALL_REGISTER &&
+           !psx_func_may_be_overridden(target);
 }
 
 }  // namespace
@@ -550,7 +562,7 @@ StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay 
             if (PSX_LIKELY(at.words == run->words)) {
                 const uint32_t behind = run->address(run->words);
                 const uint32_t next = run->leave == Leave::NOT ? behind : at.target;
-                if (way != StraightWay::ALONE && follows(*run, next, stop)) {
+                if (way != StraightWay::ALONE && follows(*run, run->leave, next, stop)) {
                     slot = next != behind;
                     instructions += std::min<uint32_t>(run->plain() + 1, run->words);
                     g_dirty_ram_insns_run += run->words;
@@ -569,6 +581,16 @@ StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay 
         }
         if (!has_changed(*run)) {
             at = run_singly(cpu, *run, at);
+            const bool all = at.words == run->words && run->leave != Leave::NOT;
+            const uint32_t next = all ? at.target : run->address(at.words);
+            if (!at.moved && at.words > 0 && way != StraightWay::ALONE && g_interpreter_may_hurry &&
+                follows(*run, all ? run->leave : Leave::NOT, next, stop)) {
+                instructions += std::min(at.words, run->plain() + 1);
+                g_dirty_ram_insns_run += at.words;
+                last = nullptr;
+                run = &run_at(next);
+                continue;
+            }
         }
         break;
     }

@@ -14,52 +14,59 @@ using namespace operations;
 
 namespace {
 
-using Result = Step::Result;
-using enum Step::Result;
+// Every function here ends in one of these, or returns its own step when it has done nothing.
+inline const Step* go_on(CPUState* cpu, const Step* step, const Stretch& in) {
+    return step[1].work(cpu, step + 1, in);
+}
 
-Result nothing(CPUState*, const Step&, uint32_t) {
-    return DONE;
+const Step* nothing(CPUState* cpu, const Step* step, const Stretch& in) {
+    return go_on(cpu, step, in);
+}
+
+const Step* stop(CPUState*, const Step* step, const Stretch&) {
+    return step;
 }
 
 // ---- Arithmetic ----
 
 template <auto compute>
-Result of_registers(CPUState* cpu, const Step& step, uint32_t) {
-    cpu->gpr[step.d] = compute(cpu->gpr[step.s], cpu->gpr[step.t]);
-    return DONE;
+const Step* of_registers(CPUState* cpu, const Step* step, const Stretch& in) {
+    cpu->gpr[step->d] = compute(cpu->gpr[step->s], cpu->gpr[step->t]);
+    return go_on(cpu, step, in);
 }
 
 template <auto compute>
-Result shift_by_register(CPUState* cpu, const Step& step, uint32_t) {
-    cpu->gpr[step.d] = compute(cpu->gpr[step.t], cpu->gpr[step.s] & 31);
-    return DONE;
+const Step* shift_by_register(CPUState* cpu, const Step* step, const Stretch& in) {
+    cpu->gpr[step->d] = compute(cpu->gpr[step->t], cpu->gpr[step->s] & 31);
+    return go_on(cpu, step, in);
 }
 
 template <auto compute>
-Result shift_by_constant(CPUState* cpu, const Step& step, uint32_t) {
-    cpu->gpr[step.d] = compute(cpu->gpr[step.t], step.value);
-    return DONE;
+const Step* shift_by_constant(CPUState* cpu, const Step* step, const Stretch& in) {
+    cpu->gpr[step->d] = compute(cpu->gpr[step->t], step->value);
+    return go_on(cpu, step, in);
 }
 
 template <auto compute>
-Result of_immediate(CPUState* cpu, const Step& step, uint32_t) {
-    cpu->gpr[step.t] = compute(cpu->gpr[step.s], step.value);
-    return DONE;
+const Step* of_immediate(CPUState* cpu, const Step* step, const Stretch& in) {
+    cpu->gpr[step->t] = compute(cpu->gpr[step->s], step->value);
+    return go_on(cpu, step, in);
 }
 
-Result load_upper(CPUState* cpu, const Step& step, uint32_t) {
-    cpu->gpr[step.t] = step.value << 16;
-    return DONE;
+const Step* load_upper(CPUState* cpu, const Step* step, const Stretch& in) {
+    cpu->gpr[step->t] = step->value << 16;
+    return go_on(cpu, step, in);
 }
 
 template <auto compute, auto latency>
-Result multiply_or_divide(CPUState* cpu, const Step& step, uint32_t) {
-    const uint32_t a = cpu->gpr[step.s];
-    const PsxHiLo result = compute(a, cpu->gpr[step.t]);
+const Step* multiply_or_divide(CPUState* cpu, const Step* step, const Stretch& in) {
+    const uint32_t a = cpu->gpr[step->s];
+    psx_cycle_count = in.cycle_of(step);
+    const PsxHiLo result = compute(a, cpu->gpr[step->t]);
     cpu->hi = result.hi;
     cpu->lo = result.lo;
     cpu->muldiv_busy_until = psx_cycle_count + latency(a);
-    return DONE;
+    return go_on(cpu, step, in);
 }
 
 uint32_t division_latency(uint32_t) {
@@ -67,18 +74,18 @@ uint32_t division_latency(uint32_t) {
 }
 
 template <auto from>
-Result move_result(CPUState* cpu, const Step& step, uint32_t) {
-    if (cpu->muldiv_busy_until > psx_cycle_count) {
-        return REFUSED;
+const Step* move_result(CPUState* cpu, const Step* step, const Stretch& in) {
+    if (cpu->muldiv_busy_until > in.cycle_of(step)) {
+        return step;
     }
-    cpu->gpr[step.d] = cpu->*from;
-    return DONE;
+    cpu->gpr[step->d] = cpu->*from;
+    return go_on(cpu, step, in);
 }
 
 // ---- Memory ----
 
-uint32_t address_of(const CPUState* cpu, const Step& step) {
-    return cpu->gpr[step.s] + step.value;
+uint32_t address_of(const CPUState* cpu, const Step* step) {
+    return cpu->gpr[step->s] + step->value;
 }
 
 template <typename Type>
@@ -99,87 +106,88 @@ bool fetch(uint32_t address, Type* value) {
 }
 
 template <typename Type>
-Result put(CPUState* cpu, uint32_t address, Type value, uint32_t pc) {
-    const uint32_t sr = cpu->cop0[COP0_SR];
+inline const Step* put(CPUState* cpu, const Step* step, const Stretch& in, Type value) {
+    const uint32_t sr = cpu->cop0[COP0_SR], address = address_of(cpu, step);
     if (PSX_LIKELY(is_in_ram<Type>(address) && psx_ram_store_is_direct(sr, address))) {
         memcpy(g_psx_ram + (address & g_psx_ram_mask), &value, sizeof value);
     } else if (psx_scratchpad_store_is_direct(sr, address, sizeof value)) {
         memcpy(g_psx_scratchpad + (address & (PSX_SCRATCHPAD_BYTES - 1)), &value, sizeof value);
     } else if (is_in_ram<Type>(address) && !(sr & PSX_SR_ISOLATE_CACHE)) {
-        g_debug_last_store_pc = pc;
+        psx_cycle_count = in.cycle_of(step);
+        g_debug_last_store_pc = in.pc_of(step);
         const uint32_t generation = g_code_changes;
         (sizeof value == 1   ? cpu->write8
          : sizeof value == 2 ? cpu->write16
                              : cpu->write32)(address, value);
-        return g_code_changes == generation ? DONE : CHANGED_CODE;
+        return g_code_changes == generation ? go_on(cpu, step, in) : step + 1;
     } else {
-        return REFUSED;
+        return step;
     }
-    g_debug_last_store_pc = pc;
-    return DONE;
+    g_debug_last_store_pc = in.pc_of(step);
+    return go_on(cpu, step, in);
 }
 
 template <typename Type, auto extend, bool near>
-Result load(CPUState* cpu, const Step& step, uint32_t) {
+const Step* load(CPUState* cpu, const Step* step, const Stretch& in) {
     Type value;
     if (!fetch<Type, near>(address_of(cpu, step), &value)) {
-        return REFUSED;
+        return step;
     }
-    cpu->gpr[step.t] = extend(value);
-    return DONE;
+    cpu->gpr[step->t] = extend(value);
+    return go_on(cpu, step, in);
 }
 
 template <typename Type>
-Result store(CPUState* cpu, const Step& step, uint32_t pc) {
-    return put(cpu, address_of(cpu, step), Type(cpu->gpr[step.t]), pc);
+const Step* store(CPUState* cpu, const Step* step, const Stretch& in) {
+    return put(cpu, step, in, Type(cpu->gpr[step->t]));
 }
 
 // ---- The geometry coprocessor ----
 
-bool gte_is_busy(const CPUState* cpu) {
+bool gte_is_busy(const CPUState* cpu, const Step* step, const Stretch& in) {
+    psx_cycle_count = in.cycle_of(step);
     return cpu->gte_busy_until > psx_cycle_count;
 }
 
-Result gte_command(CPUState* cpu, const Step& step, uint32_t) {
-    if (gte_is_busy(cpu)) {
-        return REFUSED;
+const Step* gte_command(CPUState* cpu, const Step* step, const Stretch& in) {
+    if (gte_is_busy(cpu, step, in)) {
+        return step;
     }
-    psx_hle_gte_execute(cpu, step.value);
-    cpu->gte_busy_until = psx_cycle_count + psx_gte_cmd_latency(step.value);
-    return DONE;
+    psx_hle_gte_execute(cpu, step->value);
+    cpu->gte_busy_until = psx_cycle_count + psx_gte_cmd_latency(step->value);
+    return go_on(cpu, step, in);
 }
 
 template <auto read>
-Result move_from_gte(CPUState* cpu, const Step& step, uint32_t) {
-    if (gte_is_busy(cpu)) {
-        return REFUSED;
+const Step* move_from_gte(CPUState* cpu, const Step* step, const Stretch& in) {
+    if (gte_is_busy(cpu, step, in)) {
+        return step;
     }
-    cpu->gpr[step.t] = read(cpu, step.d);
-    return DONE;
+    cpu->gpr[step->t] = read(cpu, step->d);
+    return go_on(cpu, step, in);
 }
 
 template <auto write>
-Result move_to_gte(CPUState* cpu, const Step& step, uint32_t) {
-    if (gte_is_busy(cpu)) {
-        return REFUSED;
+const Step* move_to_gte(CPUState* cpu, const Step* step, const Stretch& in) {
+    if (gte_is_busy(cpu, step, in)) {
+        return step;
     }
-    write(cpu, step.d, cpu->gpr[step.t]);
-    return DONE;
+    write(cpu, step->d, cpu->gpr[step->t]);
+    return go_on(cpu, step, in);
 }
 
 template <bool near>
-Result load_to_gte(CPUState* cpu, const Step& step, uint32_t) {
+const Step* load_to_gte(CPUState* cpu, const Step* step, const Stretch& in) {
     uint32_t value;
-    if (gte_is_busy(cpu) || !fetch<uint32_t, near>(address_of(cpu, step), &value)) {
-        return REFUSED;
+    if (gte_is_busy(cpu, step, in) || !fetch<uint32_t, near>(address_of(cpu, step), &value)) {
+        return step;
     }
-    gte_write_data(cpu, step.t, value);
-    return DONE;
+    gte_write_data(cpu, step->t, value);
+    return go_on(cpu, step, in);
 }
 
-Result store_from_gte(CPUState* cpu, const Step& step, uint32_t pc) {
-    return gte_is_busy(cpu) ? REFUSED
-                            : put(cpu, address_of(cpu, step), gte_read_data(cpu, step.t), pc);
+const Step* store_from_gte(CPUState* cpu, const Step* step, const Stretch& in) {
+    return gte_is_busy(cpu, step, in) ? step : put(cpu, step, in, gte_read_data(cpu, step->t));
 }
 
 // ---- The table ----
@@ -302,11 +310,17 @@ bool writes_zero(Instruction in, const Row& row) {
             return in.operation() < SB && in.operation() != COP2 &&
                    !(in.operation() >= MULT && in.operation() <= DIVU) && written_register(in) == 0;
         default:
-            return REFUSED;
+            return false;
     }
 }
 
 }  // namespace
+
+const Step NO_STEP = {.work = stop};
+
+bool Step::is_workable() const {
+    return work != stop;
+}
 
 Step make_step(Instruction in, bool near) {
     const uint32_t operation = uint32_t(in.operation());
@@ -321,8 +335,10 @@ Step make_step(Instruction in, bool near) {
                  .d = uint8_t(in.rd()),
                  .timing = row.timing,
                  .reads_clock = reads_clock(in)};
-    if (row.work && writes_zero(in, row)) {
-        step.work = row.timing != Step::PLAIN || step.reads_clock ? nullptr : nothing;
+    if (!row.work) {
+        step.work = stop;
+    } else if (writes_zero(in, row)) {
+        step.work = row.timing != Step::PLAIN || step.reads_clock ? stop : nothing;
     }
     return step;
 }
