@@ -213,10 +213,10 @@ void draw_media_heading(const LauncherModel& m, SystemKind kind, bool confirm_on
                 ? fmt::format(
                       "This build is already generated. Select a PlayStation BIOS (or keep "
                       "OpenBIOS) and a Redump-style .cue with sibling .bin tracks so {} can "
-                      "launch. Your previous disc/BIOS picks were cleared from settings.",
+                      "launch.",
                       title)
                 : fmt::format("This build is already ready. Confirm a BIOS image and a playable {} "
-                              "below — previous picks were cleared from settings.",
+                              "below.",
                               medium));
     } else if (confirm_only) {
         heading(fmt::format("Confirm {}", medium));
