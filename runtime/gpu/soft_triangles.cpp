@@ -2,7 +2,9 @@
 // and every other renderer is compared with it: edges run in 32.32 fixed point from just under the
 // pixel after each corner, the right edge and the bottom row stay out. Colours, texture coordinates
 // and perspective weights are interpolated in single precision, first along the edges, then across
-// the row, always from the ends and never by adding up steps.
+// the row, always from the ends and never by adding up steps. The ends are whole pixels, so texels
+// on slanted surfaces may lie one pixel beside those of the graphics cards, which interpolate over
+// the whole triangle.
 //
 // Rows are computed eight pixels at once. Two rare cases go pixel by pixel instead: the bilinear
 // filter, and a triangle that is drawn over the very texels it reads.

@@ -52,7 +52,7 @@ int texture_filter() {
     return gl_draw_options().filter;
 }
 
-const GpuBackendOps OPERATIONS = [] {
+const GpuBackendOps GL_BACKEND = [] {
     GpuBackendOps ops = hw_operations();
     ops.set_scale = set_scale;
     ops.scale = scale;
@@ -182,7 +182,7 @@ constinit const Renderer OPENGL_RENDERER = {
     .label = "OpenGL",
     .largest_scale = GL_LARGEST_SCALE,
     .has_effects = true,
-    .operations = &OPERATIONS,
+    .operations = &GL_BACKEND,
     .presenter = &GL_PRESENTER,
     .window_flags = SDL_WINDOW_OPENGL | SDL_WINDOW_HIGH_PIXEL_DENSITY,
     .prepare_window = configure_core_gl_context_attributes,

@@ -38,7 +38,7 @@ int texture_filter() {
     return vk_texture_filter();
 }
 
-const GpuBackendOps OPERATIONS = [] {
+const GpuBackendOps VK_BACKEND = [] {
     GpuBackendOps ops = hw_operations();
     ops.set_scale = set_scale;
     ops.scale = scale;
@@ -59,7 +59,7 @@ constinit const Renderer VULKAN_RENDERER = {
     .label = "Vulkan",
     .largest_scale = LARGEST_SCALE,
     .has_effects = false,
-    .operations = &OPERATIONS,
+    .operations = &VK_BACKEND,
     .presenter = &VK_PRESENTER,
     .window_flags = SDL_WINDOW_VULKAN,
     .prepare_window = nullptr,

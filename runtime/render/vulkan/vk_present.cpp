@@ -164,7 +164,13 @@ PixelRect fit(const VulkanTarget& window, bool framed_43) {
 
 PixelRect place(const VulkanTarget& window, const Source& source) {
     if (source.middle > 0) {
-        return hw_fit(window.width, window.height, 4 * source.part.width(), 3 * source.middle);
+        // A native-wide picture has whole columns. When only that parts its shape from the
+        // display's, it fills the display all the same, without a black line on either side.
+        const int width = source.part.width();
+        const int exact = source.middle * 3 * presents.aspect_width / (4 * presents.aspect_height);
+        if (std::abs(width - exact) > 2 * vk_state.scale) {
+            return hw_fit(window.width, window.height, 4 * width, 3 * source.middle);
+        }
     }
     return hw_fit_lines(fit(window, source.framed_43), source.lines);
 }
