@@ -232,10 +232,17 @@ bool check_setup(LaunchState& launch) {
     if (!bios.usable) {
         yx_bios_verify("", &bios);
     }
-    BrannicLauncherCDiscVerify disc = {};
-    yx_disc_verify(launch.disc.c_str(), &disc);
-    const bool disc_usable =
-        disc.verdict == LAUNCHER_DISC_ACCEPTED || disc.verdict == LAUNCHER_DISC_DOUBTFUL;
+    const auto is_usable = [](const fs::path& image) {
+        BrannicLauncherCDiscVerify disc = {};
+        yx_disc_verify(image.c_str(), &disc);
+        return disc.verdict == LAUNCHER_DISC_ACCEPTED || disc.verdict == LAUNCHER_DISC_DOUBTFUL;
+    };
+    bool disc_usable = is_usable(launch.disc);
+    if (!disc_usable && launch.options.disc.empty() && launch.game.discs.size() > 1) {
+        // The disc of last time is gone, or of another game; this game's own are known.
+        launch.disc = normalize_disc_path_for_launch(launch.game.discs.front());
+        disc_usable = is_usable(launch.disc);
+    }
     if (!disc_usable) {
         launch.disc.clear();
     }

@@ -83,7 +83,7 @@ class ModPackageManager {
 
     // ---- The selection ----
 
-    // Null when the selected version is not installed.
+    // The selected version, or the newest where that one is not installed; null without any.
     ModPackageRef selected_package(const std::string& package) const;
     const ModFeature* selected_feature(const std::string& package,
                                        const std::string& feature) const;

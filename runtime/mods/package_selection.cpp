@@ -84,12 +84,9 @@ std::vector<std::string> ModPackageManager::dormant_selections() const {
 // ---- Changing ---------------------------------------------------------------------------------
 
 bool ModPackageManager::set_enabled(const std::string& package, bool enabled, std::string* error) {
-    if (!catalog.contains(package)) {
-        return mod_failure(error, "package is not installed");
-    }
     const ModPackageRef selected = selected_package(package);
     if (!selected) {
-        return mod_failure(error, "package/version is not installed");
+        return mod_failure(error, "package is not installed");
     }
     if (!selected->is_legacy()) {
         return mod_failure(error, "feature-style packages must be enabled per feature");

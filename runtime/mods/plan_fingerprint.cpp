@@ -1,6 +1,6 @@
 // The fingerprint of a plan: SHA-256 over a text with one line for everything that the plan changes
-// or depends on. Machines of a match compare it, and derived discs and save states are named after
-// it, so the text must never change for the same plan. What only the host sees is left out.
+// or depends on. Machines of a match compare it, and isolated save states belong to it, so the text
+// must never change for the same plan. What only the host sees is left out.
 #include <charconv>
 
 #include "mods/manifest_values.h"
