@@ -248,6 +248,8 @@ def train(job, game):
             folder.configure(AZUZIRA_PROFILE="use")
             folder.make_program(game, game.target, title="Building the trained program…", start=0.6, end=0.98)
         except BaseException:
+            # A launcher that ends breaks the pipe first, and then asks us to end.
+            signal.pthread_sigmask(signal.SIG_BLOCK, (signal.SIGTERM, signal.SIGINT, signal.SIGHUP))
             shutil.rmtree(folder.path, ignore_errors=True)
             raise
     write_if_changed(str(trained_mark(job, game)), str(folder.path.relative_to(job.root)))
