@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstring>
 #include <iterator>
+#include <string>
 
 #include "debug/hooks.h"
 #include "frontend/menus/osd.h"
@@ -25,7 +26,9 @@
 #include "render/vulkan/vk_state.h"
 #include "render/vulkan/vk_window.h"
 #include "settings/settings.h"
-#include "support/json_text.h"
+#include "support/c_results.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 
 namespace {
 
@@ -57,20 +60,35 @@ struct Presents {
 // ---- How long presents take -----------------------------------------------------------------
 
 struct VulkanFramePerf {
-    uint32_t number;
     uint64_t time;
     VulkanWorkCounts counts;
+
+    void list_fields(uint64_t number, JsonObject& to) const {
+        to.add({{"f", number},
+                {"qpc", time},
+                {"wait_us", counts.wait_us},
+                {"acquire_us", counts.acquire_us},
+                {"present_us", counts.present_us},
+                {"alloc", counts.alloc},
+                {"alloc_kb", counts.alloc_kb},
+                {"oneshot", counts.oneshot},
+                {"submit", counts.submit},
+                {"sync", counts.sync},
+                {"pack", counts.pack},
+                {"blit", counts.blit},
+                {"upload", counts.upload},
+                {"copy", counts.copy},
+                {"geo", counts.geo},
+                {"tex", counts.tex},
+                {"wide", counts.wide},
+                {"wclr", counts.wclr}});
+    }
 };
 
-struct Timing {
-    VulkanFramePerf ring[256];
-    uint32_t count = 0;
-} timing;
+RecordRing<VulkanFramePerf, 256> timing;
 
 void note_present() {
-    timing.ring[timing.count % std::size(timing.ring)] = {timing.count, SDL_GetPerformanceCounter(),
-                                                          vk_state.counts};
-    ++timing.count;
+    timing.add({SDL_GetPerformanceCounter(), vk_state.counts});
     vk_state.counts = {};
 }
 
@@ -400,25 +418,15 @@ void vk_end_presents() {
 }
 
 int vk_perf_json(char* text, int size, int max) {
-    JsonBuffer json(text, size_t(std::max(size, 0)));
-    const uint32_t records =
-        std::min({timing.count, uint32_t(std::max(max, 0)), uint32_t(std::size(timing.ring))});
-    json.format("[");
-    for (uint32_t i = timing.count - records; i != timing.count; ++i) {
-        constexpr size_t ROOM_FOR_ONE = 400;
-        if (json.length() + ROOM_FOR_ONE > size_t(size)) {
-            break;
-        }
-        const VulkanFramePerf& frame = timing.ring[i % std::size(timing.ring)];
-        const VulkanWorkCounts& c = frame.counts;
-        json.format(
-            "%s{\"f\":%u,\"qpc\":%llu,\"wait_us\":%u,\"acquire_us\":%u,\"present_us\":%u,"
-            "\"alloc\":%u,\"alloc_kb\":%u,\"oneshot\":%u,\"submit\":%u,\"sync\":%u,\"pack\":%u,"
-            "\"blit\":%u,\"upload\":%u,\"copy\":%u,\"geo\":%u,\"tex\":%u,\"wide\":%u,\"wclr\":%u}",
-            i == timing.count - records ? "" : ",", frame.number, (unsigned long long)frame.time,
-            c.wait_us, c.acquire_us, c.present_us, c.alloc, c.alloc_kb, c.oneshot, c.submit, c.sync,
-            c.pack, c.blit, c.upload, c.copy, c.geo, c.tex, c.wide, c.wclr);
+    constexpr size_t ROOM_FOR_ONE = 400;
+    std::string json = "[";
+    const uint64_t first = timing.newest_from(uint64_t(std::max(max, 0)));
+    for (uint64_t i = first; i < timing.total() && json.size() + ROOM_FOR_ONE <= size_t(size);
+         ++i) {
+        json += i == first ? "" : ",";
+        append(json, fields_of(timing[i], i));
     }
-    json.format("]");
-    return int(json.length());
+    json += ']';
+    copy_text(text, size, json);
+    return int(std::min(json.size(), size_t(std::max(size - 1, 0))));
 }
