@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "codegen/overlay_host_calls.h"
+#include "codegen/overlay_running.h"
 #include "codegen/overlay_tables.h"
 #include "codegen/shared_library.h"
 #include "core/memory/address_map.h"
