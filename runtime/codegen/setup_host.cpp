@@ -114,7 +114,8 @@ bool walk_up_for_project_root(fs::path folder) {
 bool try_dunholt_src_current(fs::path folder) {
     constexpr int MOST_LEVELS = 8;
     for (int level = 0; level < MOST_LEVELS && folder != folder.parent_path(); ++level) {
-        if (folder.filename() == "releases" && take_safe_root(folder.parent_path() / "src/current")) {
+        if (folder.filename() == "releases" &&
+            take_safe_root(folder.parent_path() / "src/current")) {
             return true;
         }
         folder = folder.parent_path();

@@ -1,6 +1,6 @@
 // A game that has nothing in common with the demonstration game: other serial, other region, other
-// addresses, two discs with music. A square moves over the screen while the program keeps reading from
-// its disc and plays the last track in between, and the console prints how far it got.
+// addresses, two discs with music. A square moves over the screen while the program keeps reading
+// from its disc and plays the last track in between, and the console prints how far it got.
 #include <stdbool.h>
 
 #include "kernel_calls.h"
@@ -37,8 +37,8 @@ static void set_up_display(void) {
     GP1 = 0x03000000;
 }
 
-// The disc that is in, by one sector of the file that make_disc.py writes: every byte of sector n is
-// 16 * disc + n. 0: the drive is open, or what was read is wrong.
+// The disc that is in, by one sector of the file that make_disc.py writes: every byte of sector n
+// is 16 * disc + n. 0: the drive is open, or what was read is wrong.
 static int read_sector(int number) {
     static uint8_t data[SECTOR];
     const int file = open_file("cdrom:\\DATA\\ROADS.BIN;1", OPEN_READ);
@@ -56,7 +56,8 @@ static int read_sector(int number) {
     return data[0] / 16;
 }
 
-// Sends a command to the drive and returns the first byte that it answers, without the kernel's help.
+// Sends a command to the drive and returns the first byte that it answers, without the kernel's
+// help.
 static int ask_drive(int command, int parameter) {
     I_MASK &= ~IRQ_CD;
     CD_PORT(0) = 0;
@@ -88,7 +89,8 @@ int main(void) {
             const int track = ask_drive(GET_PLACE, 0);
             const int disc = read_sector(reads % SECTORS);
             if (disc) {
-                print("second game: disc %d, %d reads right, track %d played\n", disc, ++reads, track);
+                print("second game: disc %d, %d reads right, track %d played\n", disc, ++reads,
+                      track);
                 ask_drive(PLAY, MUSIC);
             }
         }
