@@ -35,9 +35,13 @@ def state(game, operation):
 
 
 def card_looks_new(game):
-    """After loading the state: until the game has looked at the card again, which may be at once."""
+    """After loading the state. The game may look at the card at once, and then knows it: so its answers count, too."""
+    before = game.ask("card_txn_dump", count=1)["total_closed"]
     state(game, "load")
-    return game.ask("sio_state", fields=1)["fields"]["card1.flag"] == 8
+    if game.ask("sio_state", fields=1)["fields"]["card1.flag"] == 8:
+        return True
+    answers = game.ask("card_txn_dump", count=4096)["entries"]
+    return any(answer["txn_seq"] >= before and answer["rx"][1:2] == ["0x08"] for answer in answers)
 
 
 def card(game):
@@ -56,9 +60,15 @@ with RunningGame(*sys.argv[1:]) as game:
     # The game would write what it remembers of the card over the newer save.
     state(game, "save")
     assert not card_looks_new(game)
-    for file in game.folder.rglob("state_*.pst"):
-        os.utime(file, (0, 0))
-    assert any(card_looks_new(game) for _ in range(30))
+
+    def older_state_meets_the_card():
+        state(game, "save")
+        for file in game.folder.rglob("state_*.pst"):
+            os.utime(file, (0, 0))
+        return card_looks_new(game)
+
+    # A state from the middle of a write ends that write first.
+    assert any(older_state_meets_the_card() for _ in range(30))
 
     picture = game.folder / "picture.png"
     assert game.ask("screenshot_file", path=str(picture))["width"] == 320
