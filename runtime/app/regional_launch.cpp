@@ -61,17 +61,8 @@ void load(const char* program) {
     constexpr int LEVELS = 4;  // the executable's folder and three above it
     static constexpr char CATALOGUE[] = "regional-launch.toml";
     state.self = fs::weakly_canonical(fs::absolute(program_file(program)));
-    const fs::path first = state.self.parent_path();
-    // Another program is started after it, so above the program's folder nobody else may write it.
-    const auto holds_catalogue = [&first](const fs::path& folder) {
-        return fs::is_regular_file(folder / CATALOGUE) &&
-               (folder == first || only_player_can_write(folder / CATALOGUE));
-    };
-    fs::path folder = first;
-    for (int level = 1; level < LEVELS && !holds_catalogue(folder); ++level) {
-        folder = folder.parent_path();
-    }
-    if (!holds_catalogue(folder)) {
+    const fs::path folder = find_upward(state.self.parent_path(), CATALOGUE, LEVELS);
+    if (folder.empty()) {
         return;
     }
     state.root = fs::weakly_canonical(folder);

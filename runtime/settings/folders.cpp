@@ -120,7 +120,7 @@ fs::path anchor_on_exe_dir(const char* program, const fs::path& path) {
     return path.empty() ? path : host_resolve(exe_dir_from_argv(program), path);
 }
 
-fs::path find_upward(const fs::path& start, const fs::path& relative) {
+fs::path find_upward(const fs::path& start, const fs::path& relative, int most_folders) {
     std::error_code error;
     fs::path folder = host_absolute(start, error);
     if (error) {
@@ -130,13 +130,13 @@ fs::path find_upward(const fs::path& start, const fs::path& relative) {
         folder = folder.parent_path();
     }
     const fs::path first = folder;
-    for (;;) {
+    for (int looked_at = 1;; ++looked_at) {
         if (path_exists(folder / relative) &&
             (folder == first || only_player_can_write(folder / relative))) {
             return folder;
         }
         const fs::path parent = folder.parent_path();
-        if (parent.empty() || parent == folder) {
+        if (parent.empty() || parent == folder || looked_at == most_folders) {
             return {};
         }
         folder = parent;

@@ -2,6 +2,7 @@
 // folder of its executable, never from the current folder. Main thread.
 #pragma once
 
+#include <climits>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -53,7 +54,8 @@ bool only_player_can_write(const std::filesystem::path& file);
 // The nearest folder from `start` upward that holds the relative path; empty when none does. Above
 // `start` files count only where nobody else may write: what they name is run and overwritten.
 std::filesystem::path find_upward(const std::filesystem::path& start,
-                                  const std::filesystem::path& relative);
+                                  const std::filesystem::path& relative,
+                                  int most_folders = INT_MAX);
 
 // An existing file: beside the executable or in the nearest folder above it; empty when none.
 std::filesystem::path resolve_existing_runtime_path(const std::string& text, const char* program);

@@ -333,12 +333,11 @@ Step make_step(Instruction in, bool near) {
                  .s = uint8_t(in.rs()),
                  .t = uint8_t(in.rt()),
                  .d = uint8_t(in.rd()),
-                 .timing = row.timing,
-                 .reads_clock = reads_clock(in)};
+                 .timing = row.timing};
     if (!row.work) {
         step.work = stop;
     } else if (writes_zero(in, row)) {
-        step.work = row.timing != Step::PLAIN || step.reads_clock ? stop : nothing;
+        step.work = row.timing != Step::PLAIN || reads_clock(in) ? stop : nothing;
     }
     return step;
 }

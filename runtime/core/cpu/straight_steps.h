@@ -33,8 +33,7 @@ struct Step {
     Work work;
     uint32_t value;  // an immediate, or what else the work wants
     uint8_t s, t, d;
-    Timing timing : 7;
-    bool reads_clock : 1;
+    Timing timing;
 
     bool is_workable() const;  // or always left to the interpreter
 };
