@@ -4,7 +4,7 @@
 #include <cstdio>
 
 #include "app/disc_choice.h"
-#include "app/host_shortcuts.h"
+#include "app/launcher_settings.h"
 #include "app/stages.h"
 #include "cdrom/disc_content.h"
 #include "core/code/code_coherence.h"

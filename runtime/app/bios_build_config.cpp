@@ -1,6 +1,6 @@
 #include "app/bios_build_config.h"
 
-#include "app/project_root.h"
+#include "app/game_config.h"
 #include "settings/folders.h"
 #include "support/toml_keys.h"
 
@@ -18,9 +18,9 @@ void read_program(TomlTable table, BiosBuildConfig& config) {
         config_error("{}: [program] missing 'rom' or 'exe' field", path);
     }
     program.image = host_resolve(config.project_root, image);
-    program.load_address = table.required_hex("load_address", "program.load_address");
-    program.text_size = table.required_hex("text_size", "program.text_size");
-    take(program.entry_pc, table.hex("entry_pc", "program.entry_pc"));
+    program.load_address = table.required_hex("load_address");
+    program.text_size = table.required_hex("text_size");
+    take(program.entry_pc, table.hex("entry_pc"));
     take(program.sha256, table.table("image").text("sha256"));
     take(program.redistributable, table.table("image").boolean("redistributable"));
 }
@@ -28,16 +28,16 @@ void read_program(TomlTable table, BiosBuildConfig& config) {
 void read_address_model(TomlTable table, BiosBuildConfig& config) {
     const std::string path = config.config_path.string();
     constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-    if (table && table.hex("normalize_mask", "address_model.normalize_mask") != PHYSICAL) {
+    if (table && table.hex("normalize_mask") != PHYSICAL) {
         config_error("{}: address_model.normalize_mask must be 0x1FFFFFFF", path);
     }
     for (const TomlTable& entry : table.tables("copy")) {
         BiosAddrCopy copy = {};
         copy.name = entry.required_text("name");
-        copy.rom_lo = entry.required_hex("rom_lo", "address_model.copy.rom_lo");
-        copy.rom_hi = entry.required_hex("rom_hi", "address_model.copy.rom_hi");
-        copy.ram_lo = entry.required_hex("ram_lo", "address_model.copy.ram_lo");
-        copy.runtime_base = entry.required_hex("runtime_base", "address_model.copy.runtime_base");
+        copy.rom_lo = entry.required_hex("rom_lo");
+        copy.rom_hi = entry.required_hex("rom_hi");
+        copy.ram_lo = entry.required_hex("ram_lo");
+        copy.runtime_base = entry.required_hex("runtime_base");
         const std::string key = entry.required_text("dispatch_key");
         if (key != "ram" && key != "rom") {
             config_error(
@@ -53,8 +53,8 @@ void read_address_model(TomlTable table, BiosBuildConfig& config) {
 void read_install_slots(TomlTable table, BiosBuildConfig& config) {
     using Resume = BiosInstallSlot::Resume;
     for (const TomlTable& entry : table.tables("install_slots")) {
-        const uint32_t address = entry.required_hex("ram_addr", "install_slots.ram_addr");
-        const uint32_t size = entry.required_hex("len", "install_slots.len");
+        const uint32_t address = entry.required_hex("ram_addr");
+        const uint32_t size = entry.required_hex("len");
         const std::string word = entry.required_text("resume");
         if (word != "jalr" && word != "fallthrough" && word != "none") {
             config_error(
@@ -88,24 +88,19 @@ void read_recompiler(TomlTable table, BiosBuildConfig& config) {
 
     for (const TomlTable& entry : table.tables("bios_vectors")) {
         recompiler.bios_vectors.push_back(
-            {entry.required_hex("ram_addr", "bios_vectors.ram_addr"),
-             entry.required_integer("index_reg"),
-             entry.required_hex("table_rom_addr", "bios_vectors.table_rom_addr"),
-             entry.required_integer("table_count"),
-             entry.required_hex("table_ram_addr", "bios_vectors.table_ram_addr")});
+            {entry.required_hex("ram_addr"), entry.required_integer("index_reg"),
+             entry.required_hex("table_rom_addr"), entry.required_integer("table_count"),
+             entry.required_hex("table_ram_addr")});
     }
     for (const TomlTable& entry : table.tables("bios_aliases")) {
         recompiler.bios_aliases.push_back(
-            {entry.required_hex("ram_addr", "bios_aliases.ram_addr"),
-             entry.required_hex("target_key", "bios_aliases.target_key")});
+            {entry.required_hex("ram_addr"), entry.required_hex("target_key")});
     }
     read_address_model(table.table("address_model"), config);
     read_install_slots(table, config);
     const TomlTable exports = table.table("runtime_exports");
-    take(recompiler.shell_entry_phys,
-         exports.hex("shell_entry_phys", "runtime_exports.shell_entry_phys"));
-    take(recompiler.deliver_event_ret,
-         exports.hex("deliver_event_ret", "runtime_exports.deliver_event_ret"));
+    take(recompiler.shell_entry_phys, exports.hex("shell_entry_phys"));
+    take(recompiler.deliver_event_ret, exports.hex("deliver_event_ret"));
 }
 
 }  // namespace

@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "app/game_config_tables.h"
-#include "app/project_root.h"
-#include "app/runtime_config_read.h"
 #include "guest/exe_parser.h"
 #include "settings/folders.h"
 #include "settings/settings_files.h"
@@ -44,16 +42,16 @@ void read_layout(TomlTable table, GameConfig& config) {
         }
         return *header;
     };
-    if (!take(game.load_address, table.hex("load_address", "game.load_address"))) {
+    if (!take(game.load_address, table.hex("load_address"))) {
         game.load_address = need_header("load_address").load_address;
     }
-    if (!take(game.entry_pc, table.hex("entry_pc", "game.entry_pc"))) {
+    if (!take(game.entry_pc, table.hex("entry_pc"))) {
         game.entry_pc = header ? header->entry_pc : game.load_address;
     }
-    if (!take(game.text_size, table.hex("text_size", "game.text_size"))) {
+    if (!take(game.text_size, table.hex("text_size"))) {
         game.text_size = (need_header("text_size").text_size + 0xFFF) & ~0xFFFu;
     }
-    if (!take(game.stack_base, table.hex("stack_base", "game.stack_base"))) {
+    if (!take(game.stack_base, table.hex("stack_base"))) {
         constexpr uint32_t TOP_OF_STACK = 0x801FFFF0;
         const uint32_t in_header = header ? load_le<uint32_t>(header->reserved_38) : 0;
         game.stack_base = in_header ? in_header : TOP_OF_STACK;
@@ -97,7 +95,7 @@ void read_game(TomlTable table, GameConfig& config) {
         disc = project_path(config, disc);
     }
     take(game.disc_serials, table.texts("disc_serials"));
-    take(game.disc_crc, table.hex("disc_crc", "game.disc_crc"));
+    take(game.disc_crc, table.hex("disc_crc"));
     game.disc_sha1 = ascii_lower(table.text("disc_sha1").value_or(""));
     game.required_disc_sha256 = read_digests(table, "required_disc_sha256");
     game.required_disc_fps = read_digests(table, "required_disc_fps");
@@ -157,8 +155,7 @@ void read_netplay(TomlTable table, GameConfig& config) {
             config_error("[netplay] local_viewport_aspect requires local_viewport");
         }
     }
-    netplay.local_viewport_width_sites =
-        table.hex_list("local_viewport_width_sites", "netplay.local_viewport_width_sites");
+    netplay.local_viewport_width_sites = table.hex_list("local_viewport_width_sites");
     if (const auto renderer = table.text("local_viewport_renderer")) {
         netplay.local_viewport_renderer = ascii_lower(*renderer);
         if (netplay.local_viewport_renderer != "native_wide" &&
@@ -183,10 +180,8 @@ void read_netplay(TomlTable table, GameConfig& config) {
         if (viewport.empty()) {
             config_error("[netplay] local_viewport_state_addr requires local_viewport");
         }
-        take(netplay.local_viewport_state_addr,
-             table.hex("local_viewport_state_addr", "netplay.local_viewport_state_addr"));
-        netplay.local_viewport_state_values =
-            table.hex_list("local_viewport_state_values", "netplay.local_viewport_state_values");
+        take(netplay.local_viewport_state_addr, table.hex("local_viewport_state_addr"));
+        netplay.local_viewport_state_values = table.hex_list("local_viewport_state_values");
         if (netplay.local_viewport_state_values.empty()) {
             config_error("[netplay] local_viewport_state_values must not be empty");
         }
@@ -202,9 +197,9 @@ void read_patches(TomlTable table, GameConfig& config) {
     for (const TomlTable& entry : table.tables("patch")) {
         RecompilerPatch patch;
         patch.id = entry.required_text("id");
-        patch.address = entry.required_hex("address", "recompiler.patch.address");
-        patch.expected = entry.required_hex("expected", "recompiler.patch.expected");
-        patch.replacement = entry.required_hex("replacement", "recompiler.patch.replacement");
+        patch.address = entry.required_hex("address");
+        patch.expected = entry.required_hex("expected");
+        patch.replacement = entry.required_hex("replacement");
         take(patch.note, entry.text("note"));
         if (patch.id.empty()) {
             config_error("recompiler.patch.id must not be empty");
@@ -258,19 +253,16 @@ void read_recompiler(TomlTable table, TomlTable game, GameConfig& config) {
 
 void read_recompiler_lists(TomlTable table, GameConfig& config) {
     auto& recompiler = config.recompiler;
-    recompiler.mod_instruction_sites =
-        table.hex_list("mod_instruction_sites", "recompiler.mod_instruction_sites");
+    recompiler.mod_instruction_sites = table.hex_list("mod_instruction_sites");
     for (const uint32_t site : recompiler.mod_instruction_sites) {
         if (site >= 0xC0000000 || site & 0x1F800003) {
             config_error("mod instruction site must be aligned main RAM");
         }
     }
-    recompiler.mod_function_entry_funcs =
-        table.hex_list("mod_function_entry_funcs", "recompiler.mod_function_entry_funcs");
-    recompiler.hot_funcs = table.hex_list("hot_funcs", "recompiler.hot_funcs");
+    recompiler.mod_function_entry_funcs = table.hex_list("mod_function_entry_funcs");
+    recompiler.hot_funcs = table.hex_list("hot_funcs");
     take(recompiler.load_charge_batch, table.boolean("load_charge_batch"));
-    recompiler.load_charge_batch_funcs =
-        table.hex_list("load_charge_batch_funcs", "recompiler.load_charge_batch_funcs");
+    recompiler.load_charge_batch_funcs = table.hex_list("load_charge_batch_funcs");
     if (recompiler.load_charge_batch && recompiler.load_charge_batch_funcs.empty()) {
         recompiler.load_charge_batch_funcs = recompiler.hot_funcs;
     }
@@ -282,14 +274,13 @@ void read_vsync_query(TomlTable table, GameConfig& config) {
     auto& query = config.vsync_query;
     const struct {
         const char* key;
-        const char* field;
         uint32_t* value;
     } addresses[] = {
-        {"func", "load_accel.vsync_query.func", &query.func},
-        {"counter_addr", "load_accel.vsync_query.counter_addr", &query.counter_addr},
-        {"gpustat_ptr_addr", "load_accel.vsync_query.gpustat_ptr_addr", &query.gpustat_ptr_addr},
-        {"timer1_ptr_addr", "load_accel.vsync_query.timer1_ptr_addr", &query.timer1_ptr_addr},
-        {"timer1_cache_addr", "load_accel.vsync_query.timer1_cache_addr", &query.timer1_cache_addr},
+        {"func", &query.func},
+        {"counter_addr", &query.counter_addr},
+        {"gpustat_ptr_addr", &query.gpustat_ptr_addr},
+        {"timer1_ptr_addr", &query.timer1_ptr_addr},
+        {"timer1_cache_addr", &query.timer1_cache_addr},
     };
     const auto present =
         std::count_if(std::begin(addresses), std::end(addresses),
@@ -304,12 +295,10 @@ void read_vsync_query(TomlTable table, GameConfig& config) {
             config.config_path.string());
     }
     for (const auto& entry : addresses) {
-        take(*entry.value, table.hex(entry.key, entry.field));
+        take(*entry.value, table.hex(entry.key));
     }
-    query.event_horizon_sites =
-        table.hex_list("event_horizon_sites", "load_accel.vsync_query.event_horizon_sites");
-    query.event_horizon_extra_sites = table.hex_list(
-        "event_horizon_extra_sites", "load_accel.vsync_query.event_horizon_extra_sites");
+    query.event_horizon_sites = table.hex_list("event_horizon_sites");
+    query.event_horizon_extra_sites = table.hex_list("event_horizon_extra_sites");
     take(query.event_horizon_any, table.boolean("event_horizon_any"));
 }
 
@@ -357,7 +346,7 @@ GameConfig load_game_config(const std::filesystem::path& path) {
     read_game(game, config);
     read_netplay(document.table("netplay"), config);
     read_recompiler(document.table("recompiler"), game, config);
-    config.data_shards.funcs = document.table("data_shards").hex_list("funcs", "data_shards.funcs");
+    config.data_shards.funcs = document.table("data_shards").hex_list("funcs");
     read_recompiler_lists(document.table("recompiler"), config);
     read_vsync_query(document.table("load_accel").table("vsync_query"), config);
 
@@ -381,6 +370,39 @@ GameConfig load_game_config(const std::filesystem::path& path) {
     config.remarks = unread_settings(document, GAMES_FILE);
     note_keys_without_effect(document, config);
     return config;
+}
+
+// ---- What the readers of configuration files have in common ----
+
+std::filesystem::path find_project_root(const std::filesystem::path& config_file) {
+    constexpr int LEVELS = 8;
+    std::error_code error;
+    const std::filesystem::path start = host_absolute(config_file, error).parent_path();
+
+    // An installed release has no project files around it.
+    if (path_exists(start / "licenses" / "tessarune-LICENSE")) {
+        return start;
+    }
+    std::filesystem::path folder = start;
+    for (int level = 0; level < LEVELS; ++level) {
+        for (const char* mark : {".gitignore", ".git", "CMakeLists.txt"}) {
+            if (path_exists(folder / mark)) {
+                return folder;
+            }
+        }
+        const std::filesystem::path parent = folder.parent_path();
+        if (parent == folder) {
+            break;
+        }
+        folder = parent;
+    }
+    return start;
+}
+
+std::string derive_out_stem(const std::string& name) {
+    const std::string ending = name.size() >= 4 ? name.substr(name.size() - 4) : "";
+    const bool image = equal_ignoring_case(ending, ".bin") || equal_ignoring_case(ending, ".exe");
+    return image ? name.substr(0, name.size() - 4) : name;
 }
 
 }  // namespace TessaruneV4

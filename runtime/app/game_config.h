@@ -8,7 +8,6 @@
 #include <string>
 #include <vector>
 
-#include "app/runtime_config.h"
 #include "core/code/mod_code_sites.h"
 #include "enhance/widescreen_game.h"
 #include "settings/settings.h"
@@ -22,6 +21,53 @@ struct RecompilerPatch {
     uint32_t expected;
     uint32_t replacement;
     std::string note;
+};
+
+// What the file says about running the game besides its settings (settings/settings.h): lists, and
+// what only some games need. Where it matters whether the file gave a value, the member is optional.
+struct RuntimeConfig {
+    struct LanguageOption {
+        std::string code;
+        std::string label;
+    };
+
+    // Sectors that the drive delivers fast after one that the game always reads before them.
+    struct WarmCdRoute {
+        uint32_t arm_lba;
+        std::vector<uint32_t> lbas;
+        uint32_t instant_max_per_frame;
+    };
+
+    // One condition on guest RAM.
+    struct GuestCycleScaleGatePred {
+        uint32_t addr;
+        uint32_t size;  // 1, 2 or 4 bytes
+        uint32_t mask;
+        uint32_t value;
+    };
+
+    struct {
+        std::vector<LanguageOption> languages;
+    } localization;
+
+    struct {
+        std::vector<WarmCdRoute> warm_cd_routes;
+        std::string overlay_capture_persist_dir;
+        std::optional<bool> turbo_loads;  // retired
+        std::optional<bool> offer_turbo_loads;
+        std::vector<uint32_t> idle_skip_store_counter_sites;
+        std::optional<uint32_t> overlay_region_floor;
+        std::vector<uint32_t> overlay_native_block;
+    } runtime;
+
+    struct {
+        std::vector<GuestCycleScaleGatePred> guest_cycle_scale_gate;
+    } timing;
+
+    struct {
+        std::string direct_shortcut;
+        std::string direct_shortcut_button;
+    } controller;
 };
 
 struct GameConfig {
@@ -109,5 +155,13 @@ bool draw_distance_clamp_reads(uint32_t instruction, uint32_t reg);
 
 // What is wrong with a site; null when nothing is.
 const char* mod_immediate_site_error(const ModImmediateSite& site);
+
+// ---- What the readers of configuration files have in common ----
+
+// The folder that paths in a configuration file are relative to.
+std::filesystem::path find_project_root(const std::filesystem::path& config_file);
+
+// What the names of generated files begin with, for an executable or image of this name.
+std::string derive_out_stem(const std::string& name);
 
 }  // namespace TessaruneV4

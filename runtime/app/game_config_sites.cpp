@@ -21,10 +21,9 @@ bool is_slti_or_sltiu(uint32_t word) {
 void read_masked_reject(TomlTable cull, std::vector<WidescreenMaskedRejectSite>& sites) {
     SiteSet seen;
     for (const TomlTable& entry : cull.tables("masked_reject")) {
-        const WidescreenMaskedRejectSite site = {
-            entry.required_hex("address", "widescreen.cull.masked_reject.address"),
-            entry.required_hex("expected", "widescreen.cull.masked_reject.expected"),
-            entry.required_hex("reject_mask", "widescreen.cull.masked_reject.reject_mask")};
+        const WidescreenMaskedRejectSite site = {entry.required_hex("address"),
+                                                 entry.required_hex("expected"),
+                                                 entry.required_hex("reject_mask")};
         const bool branch =
             (site.expected & 0xEC1F0000) == 0x04000000 && Instruction(site.expected).rs();
         if (site.address % 4 != 0 || !branch || site.reject_mask == 0) {
@@ -44,9 +43,7 @@ void read_masked_reject(TomlTable cull, std::vector<WidescreenMaskedRejectSite>&
 void read_packed_x(TomlTable cull, std::vector<WidescreenSite>& sites) {
     SiteSet seen;
     for (const TomlTable& entry : cull.tables("packed_x")) {
-        const WidescreenSite site = {
-            entry.required_hex("address", "widescreen.cull.packed_x.address"),
-            entry.required_hex("expected", "widescreen.cull.packed_x.expected")};
+        const WidescreenSite site = {entry.required_hex("address"), entry.required_hex("expected")};
         const Instruction in(site.expected);
         const bool compare = (in.word & 0xFC0007FF) == 0x2B && in.rd() && in.rt() && in.rs();
         if (site.address % 4 != 0 || !compare) {
@@ -66,9 +63,8 @@ void read_keep(TomlTable cull, const std::string& path,
                std::vector<WidescreenCullKeepSite>& sites) {
     SiteSet seen;
     for (const TomlTable& entry : cull.tables("keep")) {
-        WidescreenCullKeepSite site = {
-            entry.required_hex("address", "widescreen.cull.keep.address"),
-            entry.required_hex("expected", "widescreen.cull.keep.expected"), 0};
+        WidescreenCullKeepSite site = {entry.required_hex("address"),
+                                       entry.required_hex("expected"), 0};
         const int64_t result = entry.required_integer("result");
         if (!is_slt_or_sltu(site.expected) && !is_slti_or_sltiu(site.expected)) {
             config_error("{}: [[widescreen.cull.keep]] expected must be SLT/SLTU/SLTI/SLTIU", path);
@@ -100,14 +96,10 @@ WidescreenSxyCullSite read_sxy_site(TomlTable entry, SiteSet& taken) {
             config_error("vertex_regs: {} is not a GPR 1..31", reg);
         }
     }
-    const GameConfig::Addresses addresses =
-        entry.required_hex_list("fold_addresses", "widescreen.cull.sxy.fold_addresses");
-    const GameConfig::Addresses words =
-        entry.required_hex_list("fold_expected", "widescreen.cull.sxy.fold_expected");
-    site.consumer_address =
-        entry.required_hex("consumer_address", "widescreen.cull.sxy.consumer_address");
-    site.consumer_expected =
-        entry.required_hex("consumer_expected", "widescreen.cull.sxy.consumer_expected");
+    const GameConfig::Addresses addresses = entry.required_hex_list("fold_addresses");
+    const GameConfig::Addresses words = entry.required_hex_list("fold_expected");
+    site.consumer_address = entry.required_hex("consumer_address");
+    site.consumer_expected = entry.required_hex("consumer_expected");
     if (registers.size() != count || addresses.size() != count || words.size() != count) {
         config_error("{} needs exactly {} vertex_regs, fold_addresses and fold_expected", kind,
                      count);
@@ -210,9 +202,8 @@ void read_scale(TomlTable cull, const std::string& path,
                 std::vector<WidescreenCullScaleSite>& sites) {
     SiteSet seen;
     for (const TomlTable& entry : cull.tables("scale")) {
-        WidescreenCullScaleSite site = {
-            entry.required_hex("address", "widescreen.cull.scale.address"),
-            entry.required_hex("expected", "widescreen.cull.scale.expected"), 0, 0};
+        WidescreenCullScaleSite site = {entry.required_hex("address"),
+                                        entry.required_hex("expected"), 0, 0};
         const std::string operand = entry.required_text("operand");
         if (operand != "rs" && operand != "rt") {
             config_error("{}: [[widescreen.cull.scale]] operand must be rs or rt", path);
@@ -237,9 +228,7 @@ void read_scale(TomlTable cull, const std::string& path,
 void read_angle(TomlTable cull, const std::string& path, std::vector<WidescreenSite>& sites) {
     SiteSet seen;
     for (const TomlTable& entry : cull.tables("angle")) {
-        const WidescreenSite site = {
-            entry.required_hex("address", "widescreen.cull.angle.address"),
-            entry.required_hex("expected", "widescreen.cull.angle.expected")};
+        const WidescreenSite site = {entry.required_hex("address"), entry.required_hex("expected")};
         const Instruction in(site.expected);
         const uint32_t immediate = in.immediate();
         const Operation operation = in.operation();
@@ -273,8 +262,7 @@ void require_three(TomlTable cone, const char* key, const std::string& path) {
 void read_three_hex(TomlTable cone, const char* key, const std::string& path, uint32_t values[3]) {
     if (cone.has(key)) {
         require_three(cone, key, path);
-        const GameConfig::Addresses read =
-            cone.hex_list(key, fmt::format("widescreen.cull.aspect_cone.{}", key).c_str());
+        const GameConfig::Addresses read = cone.hex_list(key);
         std::copy(read.begin(), read.end(), values);
     }
 }
@@ -323,8 +311,8 @@ void check_queues(const WidescreenAspectCone& cone, const std::string& path) {
 WidescreenAspectConeSite read_cone_site(TomlTable entry, const WidescreenAspectCone& cone,
                                         const std::string& path) {
     WidescreenAspectConeSite site = {};
-    site.address = entry.required_hex("address", "widescreen.cull.aspect_cone.sites.address");
-    site.expected = entry.required_hex("expected", "widescreen.cull.aspect_cone.sites.expected");
+    site.address = entry.required_hex("address");
+    site.expected = entry.required_hex("expected");
     const bool slti = Instruction(site.expected).operation() == Operation::SLTI;
     if (!slti && (site.expected & 0xFC0007FF) != 0x2A) {
         config_error(
@@ -382,8 +370,7 @@ void read_aspect_cone(TomlTable table, GameConfig& config) {
     }
     WidescreenAspectCone& cone = config.widescreen.cull.aspect_cone;
     const std::string path = config.config_path.string();
-    cone.forward_addr =
-        table.required_hex("forward_addr", "widescreen.cull.aspect_cone.forward_addr");
+    cone.forward_addr = table.required_hex("forward_addr");
     cone.object_type_offset = uint32_t(table.required_integer("object_type_offset"));
     cone.object_reg = uint32_t(table.required_integer("object_reg"));
     cone.x_reg = uint32_t(table.required_integer("x_reg"));
@@ -458,8 +445,8 @@ void read_draw_distance(TomlTable table, GameConfig& config) {
     const std::string path = config.config_path.string();
     SiteSet seen;
     for (const TomlTable& entry : table.tables("clamp")) {
-        const uint32_t address = entry.required_hex("address", "draw_distance.clamp.address");
-        const uint32_t expected = entry.required_hex("expected", "draw_distance.clamp.expected");
+        const uint32_t address = entry.required_hex("address");
+        const uint32_t expected = entry.required_hex("expected");
         const int64_t reg = entry.required_integer("reg");
         const int64_t max = entry.required_integer("max");
         if (address % 4 != 0) {
@@ -505,8 +492,8 @@ void read_mod_immediates(TomlTable table, GameConfig& config) {
     std::set<std::pair<uint32_t, uint32_t>> seen;
     for (const TomlTable& entry : table.tables("sites")) {
         ModImmediateSite site = {};
-        site.address = entry.required_hex("address", "mod_immediate.sites.address");
-        site.word = entry.required_hex("expected", "mod_immediate.sites.expected");
+        site.address = entry.required_hex("address");
+        site.word = entry.required_hex("expected");
         site.group = uint32_t(entry.required_integer("group"));
         for (const int64_t value : entry.required_integers("values")) {
             if (value < -32768 || value > 65535) {

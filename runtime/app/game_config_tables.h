@@ -20,6 +20,8 @@ class SiteSet {
     std::set<uint32_t> seen_;
 };
 
+RuntimeConfig parse_runtime_block(TomlTable document);
+
 void read_widescreen_keys(TomlTable widescreen, GameConfig& config);
 void read_widescreen_cull(TomlTable cull, GameConfig& config);
 void read_widescreen_scenery(TomlTable widescreen, GameConfig& config);

@@ -9,9 +9,7 @@ void read_signed_bounds(TomlTable widescreen, GameConfig& config) {
     const std::string path = config.config_path.string();
     SiteSet seen;
     for (const TomlTable& entry : widescreen.tables("signed_x_bound")) {
-        const WidescreenSite site = {
-            entry.required_hex("address", "widescreen.signed_x_bound.address"),
-            entry.required_hex("expected", "widescreen.signed_x_bound.expected")};
+        const WidescreenSite site = {entry.required_hex("address"), entry.required_hex("expected")};
         const Instruction in(site.expected);
         const Operation operation = in.operation();
         if (operation != Operation::LUI && operation != Operation::ADDIU &&
@@ -68,9 +66,8 @@ bool second_word(TomlTable table, const char* key, const char* first, const char
 void read_widescreen_keys(TomlTable table, GameConfig& config) {
     auto& widescreen = config.widescreen;
     const std::string path = config.config_path.string();
-    widescreen.sprite_tag_funcs = table.hex_list("sprite_tag_funcs", "widescreen.sprite_tag_funcs");
-    take(widescreen.sprite_anchor_addr,
-         table.hex("sprite_anchor_addr", "widescreen.sprite_anchor_addr"));
+    widescreen.sprite_tag_funcs = table.hex_list("sprite_tag_funcs");
+    take(widescreen.sprite_anchor_addr, table.hex("sprite_anchor_addr"));
     if (!widescreen.sprite_tag_funcs.empty() && widescreen.sprite_anchor_addr == 0) {
         config_error("{}: [widescreen] sprite_tag_funcs requires sprite_anchor_addr", path);
     }
@@ -84,10 +81,8 @@ void read_widescreen_keys(TomlTable table, GameConfig& config) {
     take(widescreen.precise_nclip, table.boolean("precise_nclip"));
 
     require_together(table, "gameplay_state_addr", "gameplay_state_values", path);
-    take(widescreen.gameplay_state_addr,
-         table.hex("gameplay_state_addr", "widescreen.gameplay_state_addr"));
-    widescreen.gameplay_state_values =
-        table.hex_list("gameplay_state_values", "widescreen.gameplay_state_values");
+    take(widescreen.gameplay_state_addr, table.hex("gameplay_state_addr"));
+    widescreen.gameplay_state_values = table.hex_list("gameplay_state_values");
     if (table.has("gameplay_state_values") && widescreen.gameplay_state_values.empty()) {
         config_error("{}: [widescreen] gameplay_state_values must not be empty", path);
     }
@@ -95,10 +90,8 @@ void read_widescreen_keys(TomlTable table, GameConfig& config) {
     take(widescreen.native_wide, table.boolean("native_wide"));
     take(widescreen.nw_hud_corners, table.boolean("nw_hud_corners"));
     require_together(table, "nw_left_hud_packet_lo", "nw_left_hud_packet_hi", path);
-    take(widescreen.nw_left_hud_packet_lo,
-         table.hex("nw_left_hud_packet_lo", "widescreen.nw_left_hud_packet_lo"));
-    take(widescreen.nw_left_hud_packet_hi,
-         table.hex("nw_left_hud_packet_hi", "widescreen.nw_left_hud_packet_hi"));
+    take(widescreen.nw_left_hud_packet_lo, table.hex("nw_left_hud_packet_lo"));
+    take(widescreen.nw_left_hud_packet_hi, table.hex("nw_left_hud_packet_hi"));
     if (table.has("nw_left_hud_packet_lo") &&
         widescreen.nw_left_hud_packet_lo >= widescreen.nw_left_hud_packet_hi) {
         config_error("{}: [widescreen] nw_left_hud_packet range is empty or reversed", path);
@@ -125,11 +118,8 @@ void read_widescreen_keys(TomlTable table, GameConfig& config) {
 void read_widescreen_cull(TomlTable table, GameConfig& config) {
     WidescreenGame::Cull& cull = config.widescreen.cull;
     const std::string path = config.config_path.string();
-    const auto read_list = [&table](const char* key) {
-        return table.hex_list(key, fmt::format("widescreen.cull.{}", key).c_str());
-    };
     for (const WidescreenSiteKey& entry : WIDESCREEN_SITE_KEYS) {
-        cull.*entry.sites = read_list(entry.key);
+        cull.*entry.sites = table.hex_list(entry.key);
     }
     const auto read_pixels = [&](const char* key, uint64_t low, uint64_t high, const char* range) {
         const auto value = table.integer(key);
@@ -145,10 +135,10 @@ void read_widescreen_cull(TomlTable table, GameConfig& config) {
     take(cull.activation_guard_pixels,
          read_pixels("activation_guard_pixels", 0, 256, "in [0, 256]"));
     if (table.has("screen_w_imms")) {
-        cull.screen_w_imms = read_list("screen_w_imms");
+        cull.screen_w_imms = table.hex_list("screen_w_imms");
     }
     if (table.has("screen_h_imms")) {
-        cull.screen_h_imms = read_list("screen_h_imms");
+        cull.screen_h_imms = table.hex_list("screen_h_imms");
     }
     take(cull.auto_screen_x, table.boolean("auto_screen_x"));
     take(cull.auto_backdrop, table.boolean("auto_backdrop"));
@@ -174,8 +164,7 @@ void read_widescreen_scenery(TomlTable widescreen, GameConfig& config) {
         {"layer_stride_addr", &layout.layer_stride_addr},
     };
     for (const auto& entry : addresses) {
-        take(*entry.address,
-             table.hex(entry.key, fmt::format("widescreen.bg2d.{}", entry.key).c_str()));
+        take(*entry.address, table.hex(entry.key));
     }
     const struct {
         const char* key;
@@ -196,15 +185,12 @@ void read_widescreen_scenery(TomlTable widescreen, GameConfig& config) {
     if (layout.ring_cols & (layout.ring_cols - 1)) {
         config_error("widescreen.bg2d.ring_cols must be a power of two");
     }
-    take(layout.init_func, table.hex("init_func", "widescreen.bg2d.init_func"));
+    take(layout.init_func, table.hex("init_func"));
 
     const TomlTable backdrop = widescreen.table("backdrop");
-    config.widescreen.backdrop.x_sites =
-        backdrop.hex_list("x_sites", "widescreen.backdrop.x_sites");
-    config.widescreen.backdrop.unsquash_funcs =
-        backdrop.hex_list("unsquash_funcs", "widescreen.backdrop.unsquash_funcs");
-    config.widescreen.dome.call_sites =
-        widescreen.table("dome").hex_list("call_sites", "widescreen.dome.call_sites");
+    config.widescreen.backdrop.x_sites = backdrop.hex_list("x_sites");
+    config.widescreen.backdrop.unsquash_funcs = backdrop.hex_list("unsquash_funcs");
+    config.widescreen.dome.call_sites = widescreen.table("dome").hex_list("call_sites");
 }
 
 }  // namespace TessaruneV4

@@ -95,18 +95,15 @@ GameOptions load_game_options(const std::filesystem::path& path) {
     for (const TomlTable& entry : file.root().tables("option")) {
         GameOption option;
         option.name = entry.required_text("name");
-        const auto field = [&option](const char* text) {
-            return fmt::format(fmt::runtime(text), option.name);
-        };
-        option.addr =
-            entry.required_hex("addr", field("game_options [[option]] '{}' addr").c_str());
+        option.addr = uint32_t(
+            parse_hex(entry.required_text("addr"),
+                      fmt::format("game_options [[option]] '{}' addr", option.name).c_str()));
         option.size = int32_t(entry.required_integer("size"));
         if (option.size != 1 && option.size != 2) {
             config_error("game_options [[option]] '{}' size must be 1 or 2: {}", option.name,
                          option.size);
         }
-        take(option.init_store_pc,
-             entry.hex("init_store_pc", field("game_options '{}' init_store_pc").c_str()));
+        take(option.init_store_pc, entry.hex("init_store_pc"));
         if (const auto max = entry.integer("max")) {
             option.max = *max;
             option.min = entry.integer("min").value_or(0);

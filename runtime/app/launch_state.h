@@ -19,8 +19,7 @@ struct HostMode {
     bool headless_opengl = false;  // ... but a hidden one that OpenGL draws into
     bool hidden_window = false;
 };
-
-extern HostMode g_host_mode;
+inline HostMode g_host_mode;
 
 struct LaunchState {
     LaunchState(int argc, char** argv)

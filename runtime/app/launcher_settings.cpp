@@ -1,14 +1,16 @@
 #include "app/launcher_settings.h"
 
+#include <SDL3/SDL.h>
+
 #include <algorithm>
 
 #include "app/bios_choice.h"
-#include "app/host_shortcuts.h"
 #include "frontend/window.h"
 #include "gpu/renderer.h"
 #include "input/console_pads.h"
 #include "input/gamepad_ports.h"
 #include "input/pad_protocol.h"
+#include "input/shortcut_codes.h"
 #include "settings/menu_records.h"
 #include "support/c_results.h"
 
@@ -194,4 +196,17 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen,
         chosen.selected_disc != settings.disc.selected.value_or(shown.selected_disc)) {
         settings.disc.selected = chosen.selected_disc;
     }
+}
+
+// ---- The host's gamepad shortcuts ----
+
+std::optional<DirectShortcut> direct_shortcut(const TessaruneV4::RuntimeConfig& config) {
+    const auto& pads = config.controller;
+    const int button = SDL_GetGamepadButtonFromString(pads.direct_shortcut_button.c_str());
+    for (size_t i = 0; i < std::size(HOST_SHORTCUTS); ++i) {
+        if (pads.direct_shortcut == HOST_SHORTCUTS[i].word && button >= 0 && button <= 25) {
+            return DirectShortcut{i, SHORTCUT_CHORDS + (1 << button)};
+        }
+    }
+    return std::nullopt;
 }

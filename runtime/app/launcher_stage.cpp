@@ -8,7 +8,6 @@
 
 #include "app/bios_choice.h"
 #include "app/disc_choice.h"
-#include "app/host_shortcuts.h"
 #include "app/launcher_checks.h"
 #include "app/launcher_settings.h"
 #include "app/notices.h"

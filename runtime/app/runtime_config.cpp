@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "app/runtime_config_read.h"
+#include "app/game_config_tables.h"
 #include "support/ascii.h"
 
 // One function for each table, one line for each key.
@@ -109,7 +109,7 @@ std::optional<uint32_t> read_region_floor(TomlTable table) {
     }
     uint32_t floor = 0;
     if (table.is_text(KEY)) {
-        floor = *table.hex(KEY, "runtime.overlay_region_floor");
+        floor = *table.hex(KEY);
     } else {
         const int64_t value = *table.integer(KEY);
         if (value < 0 || value > int64_t(UINT32_MAX)) {
@@ -133,11 +133,9 @@ void read_runtime(TomlTable table, RuntimeConfig& config) {
     }
     take(runtime.turbo_loads, table.boolean("turbo_loads"));
     take(runtime.offer_turbo_loads, table.boolean("offer_turbo_loads"));
-    runtime.idle_skip_store_counter_sites =
-        table.hex_list("idle_skip_store_counter_sites", "runtime.idle_skip_store_counter_sites");
+    runtime.idle_skip_store_counter_sites = table.hex_list("idle_skip_store_counter_sites");
     take(runtime.overlay_region_floor, read_region_floor(table));
-    runtime.overlay_native_block =
-        table.hex_list("overlay_native_block", "runtime.overlay_native_block");
+    runtime.overlay_native_block = table.hex_list("overlay_native_block");
 }
 
 // ---- [timing] ----

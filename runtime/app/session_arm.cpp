@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "app/session_parts.h"
 #include "app/stages.h"
 #include "cdrom/disc_roster.h"
 #include "core/cpu/guest_threads.h"

@@ -1,26 +1,42 @@
 // The start of a session: first everything that a mod or an earlier session may have changed goes
 // back to neutral, then the mods of this one are activated and say what they want.
 #include <cstdio>
+#include <cstdlib>
+#include <future>
 
+#include "app/bios_choice.h"
+#include "app/disc_choice.h"
 #include "app/stages.h"
+#include "cdrom/disc_content.h"
+#include "codegen/overlay_loader.h"
+#include "codegen/overlay_worker.h"
 #include "core/code/mod_code_sites.h"
+#include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
+#include "core/time/cycles.h"
 #include "debug/hooks.h"
+#include "debug/launch_timing.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_game.h"
+#include "frontend/disc_tray.h"
 #include "frontend/frame_audio.h"
+#include "frontend/frame_step.h"
+#include "frontend/hooks.h"
 #include "frontend/host_output.h"
 #include "frontend/load_and_movie_skip.h"
 #include "frontend/matches/session_control.h"
 #include "frontend/mod_messages.h"
 #include "frontend/mod_settings.h"
 #include "frontend/texts/text_xlate.h"
+#include "guest/dispatch_state.h"
 #include "guest/function_overrides.h"
 #include "input/card_files.h"
+#include "launcher/launcher.h"
 #include "mods/mod_changes.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
 #include "mods/texture_banks.h"
+#include "settings/folders.h"
 #include "settings/settings.h"
 #include "state/save_slots.h"
 
@@ -112,5 +128,135 @@ std::optional<int> begin_session(LaunchState& launch) {
     tell_mod_problems();
     apply_mod_choices(launch);
     text_xlate_set_language(g_settings.localization.language.c_str());
+    return std::nullopt;
+}
+
+// From the player's choices to a console with its BIOS in memory: disc, mods, BIOS.
+
+using TessaruneV4::HostLaunchStage;
+using TessaruneV4::HostLaunchTimingScope;
+
+std::optional<int> select_disc(LaunchState& launch) {
+    const bool any_source =
+        !launch.options.disc.empty() || !launch.game_config_path.empty() || !launch.disc.empty();
+    if (any_source) {
+        launch.session_disc = choose_disc(launch);
+    }
+    if (!launch.game_config_path.empty() && launch.session_disc.empty()) {
+        std::fputs("tessarune: no disc image selected; exiting.\n", stderr);
+        return EXIT_FAILURE;
+    }
+    return std::nullopt;
+}
+
+std::optional<int> commit_mods(LaunchState& launch) {
+    HostLaunchTimingScope timing(HostLaunchStage::RUNTIME_COMMIT);
+    const bool netplay = launch.netplay.enabled;
+    std::string error;
+    const bool committed = netplay
+                               ? netplay_commit_mods(launch.session_disc, &error)
+                               : TessaruneV4::mod_runtime_commit(launch.session_disc, &error, true);
+    if (!committed) {
+        std::fprintf(stderr, "tessarune: cannot %s: %s\n",
+                     !netplay              ? "launch with selected mods"
+                     : launch.netplay_mods ? "apply netplay mods"
+                                           : "clear mods for netplay",
+                     error.c_str());
+        return EXIT_FAILURE;
+    }
+    timing.mark_ok();
+    return std::nullopt;
+}
+
+std::optional<int> load_bios(LaunchState& launch) {
+    const std::string& configured = launch.options.bios_chosen ? launch.options.bios : launch.bios;
+    launch.bios_image = resolve_bios_for_runtime(launch, configured);
+    if (launch.bios_image.empty()) {
+        std::fputs("tessarune: no BIOS selected; exiting.\n", stderr);
+        return EXIT_FAILURE;
+    }
+
+    // The game's demands are on the player's own disc; mods may have derived another one from it.
+    std::string error;
+    if (!TessaruneV4::required_original_disc_matches(launch.session_disc, &error)) {
+        std::fprintf(stderr, "tessarune: %s\n", error.c_str());
+        return EXIT_FAILURE;
+    }
+    const std::filesystem::path derived = TessaruneV4::mod_runtime_effective_disc_path();
+    if (!derived.empty()) {
+        std::printf("tessarune: stock disc remains %s; mounting private mod cache %s\n",
+                    launch.session_disc.c_str(), derived.c_str());
+        launch.session_disc = derived;
+    }
+    TessaruneV4::mod_runtime_set_mounted_disc_resolver(nullptr, nullptr);
+    psx_disc_tray_reset_session();
+
+    std::printf("tessarune runtime: loading BIOS from %s\n", launch.bios_image.c_str());
+    psx_cycles_reset_for_boot();
+    starvation_ring_reset();
+    present_session_reset();
+    psx_netplay_cold_reset();
+    s_frame_count = 0;
+    g_debug_current_func_addr = 0;
+    g_debug_last_store_pc = 0;
+    g_call_unit_depth = 0;
+    g_psx_dispatch_depth = 0;
+    memory_init(launch.bios_image.c_str());
+    return std::nullopt;
+}
+
+// Overlay code is prepared on a thread of its own while mods are read and the launcher comes up.
+
+namespace {
+
+// Made when the worker starts, so that a program that ends early waits for it before anything that
+// it uses is gone.
+std::future<const char*>& worker() {
+    static std::future<const char*> worker;
+    return worker;
+}
+
+OverlayWorkerInputs inputs_from(const LaunchState& launch) {
+    const auto& settings = g_settings.runtime;
+    const auto& config = launch.config.runtime;
+    return {.folder = launch.folder(),
+            .program_folder = running_program().parent_path(),
+            .project_root = launch.project_root,
+            .game_config = launch.game_config_path,
+            .game_id = launch.game.id,
+            .config_hash = launch.overlay_config_hash,
+            .native_block = config.overlay_native_block,
+            .capture_history = settings.overlay_capture_history,
+            .capture_history_folder = config.overlay_capture_persist_dir,
+            .backend = settings.overlay_backend,
+            .gcc_command = settings.overlay_autocompile_cmd,
+            .tcc_command = settings.overlay_autocompile_cmd_tcc};
+}
+
+}  // namespace
+
+std::optional<int> start_overlay_worker(LaunchState& launch) {
+    launcher_boot_timing_mark("host:pre_overlay_worker");
+    if (g_settings.runtime.overlay_cache) {
+        worker() = std::async(std::launch::async, prepare_overlays, inputs_from(launch));
+    }
+    return std::nullopt;
+}
+
+std::optional<int> join_overlay_worker(LaunchState&) {
+    if (!worker().valid()) {
+        return std::nullopt;
+    }
+    TessaruneV4::HostLaunchTimingScope timing(TessaruneV4::HostLaunchStage::OVERLAY_JOIN);
+    try {
+        if (const char* news = worker().get()) {
+            std::fprintf(stderr, "tessarune: %s\n", news);
+            host_osd_push(news, 8000);
+        }
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "tessarune: overlay cache init failed: %s\n", error.what());
+        return EXIT_FAILURE;
+    }
+    timing.mark_ok();
     return std::nullopt;
 }

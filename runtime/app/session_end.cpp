@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "app/command_line.h"
-#include "app/session_parts.h"
 #include "app/shutdown.h"
 #include "app/stages.h"
 #include "codegen/background_compile.h"

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <string>
 
-#include "app/session_parts.h"
+#include "app/stages.h"
 #include "cdrom/disc_identity.h"
 #include "core/cpu/scheduler.h"
 #include "core/time/cycle_scale.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "app/session_parts.h"
 #include "app/stages.h"
 #include "core/cpu/pgxp.h"
 #include "enhance/widescreen_game.h"

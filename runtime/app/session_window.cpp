@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <utility>
 
-#include "app/session_parts.h"
 #include "app/stages.h"
 #include "core/cpu/interrupts.h"
 #include "debug/hooks.h"

@@ -105,18 +105,18 @@ int event_ring_dump_file(const char* path) {
     return file.save() ? int(s_ring.total() - s_ring.oldest()) : -1;
 }
 
+static void write_event(std::string& list, uint64_t i) {
+    append(list, fields_of(s_ring[i], i));
+}
+
 int event_ring_dump_json(char* text, int size, int count) {
-    constexpr int DEFAULT_COUNT = 256;
-    constexpr size_t ROOM_FOR_ONE = 600;
-    std::string json = "{\"total\":" + std::to_string(s_ring.total()) + ",\"events\":[";
+    constexpr int DEFAULT_COUNT = 256, HEAD = 64;
+    std::string ring;
     const uint64_t first = s_ring.newest_from(uint64_t(count > 0 ? count : DEFAULT_COUNT));
-    for (uint64_t i = first; i < s_ring.total() && json.size() + ROOM_FOR_ONE <= size_t(size);
-         i++) {
-        json += i == first ? "" : ",";
-        append(json, fields_of(s_ring[i], i));
-    }
-    copy_text(text, size, json + "]}");
-    return int(std::min(json.size() + 2, size_t(size) - 1));
+    const std::string events = list_records(s_ring, first, size - HEAD, write_event);
+    JsonObject(ring).add({{"total", s_ring.total()}, {"events", json(events)}});
+    copy_text(text, size, ring);
+    return int(std::min(ring.size(), size_t(size) - 1));
 }
 
 // ---- GPU and display ----

@@ -31,3 +31,30 @@ const GuestCycleRing& guest_cycle_profile_get();
 // `rows` and `weight` (their sum of weights) may be null.
 int guest_cycle_profile_write_csv(const char* path, uint32_t first_frame, uint32_t last_frame,
                                   uint64_t* rows, uint64_t* weight);
+
+// ---- Who runs the guest ----
+//
+// Looked up a hundred times a second: compiled code, native overlay libraries,
+// the interpreter, or the GPU at its drawing. A thread of its own looks; it takes no locks, so a
+// reader may be a sample behind.
+
+struct PhaseSamples {
+    uint32_t all, interpreter, library, compiled, gpu, in_exception;
+};
+
+enum class PhaseCode { LIBRARY, COMPILED };
+
+struct HotAddress {
+    uint32_t address;
+    uint64_t samples;
+};
+inline constexpr int HOT_ADDRESSES = 4096;
+
+void phase_sampler_start();
+
+PhaseSamples phase_samples(int seconds);  // of the last full seconds, at most 62
+PhaseSamples phase_samples_total();
+
+// Functions that were found running; free places have address 0. `missed` counts samples that found
+// no place.
+const HotAddress* phase_hot_addresses(PhaseCode code, uint64_t* missed);

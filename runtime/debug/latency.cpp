@@ -7,6 +7,7 @@
 #include "debug/hooks.h"
 #include "support/c_results.h"
 #include "support/json_text.h"
+#include "support/json_values.h"
 #include "support/record_ring.h"
 
 // When something happened, by SDL's performance counter; 0: it did not.
@@ -119,24 +120,21 @@ int latency_ring_summary_json(char* text, int size, int frames) {
 
 int latency_ring_dump_json(char* text, int size, int frames) {
     constexpr int DEFAULT_FRAMES = 120;
-    constexpr size_t ROOM_FOR_ONE = 128;
-    JsonBuffer json(text, size_t(size));
-    json.text("[");
     const uint64_t first = s_frames.newest_from(uint64_t(frames > 0 ? frames : DEFAULT_FRAMES));
-    for (uint64_t i = first; i < s_frames.total() && size_t(size) - json.length() >= ROOM_FOR_ONE;
-         i++) {
-        const uint64_t start = s_frames[first].input;
-        const auto since_start = [&](Stamp stamp) {
-            const uint64_t time = s_frames[i].*stamp;
-            // The pads may have been sampled once more after the frame was due.
-            return time ? microseconds(time - std::min(time, start)) : -1;
-        };
-        json.format(
-            "%s{\"f\":%llu,\"input\":%.1f,\"paced\":%.1f,\"swap_begin\":%.1f,\"swap_end\":%.1f}",
-            i == first ? "" : ",", static_cast<unsigned long long>(i), since_start(&Frame::input),
-            since_start(&Frame::paced), since_start(&Frame::swap_begin),
-            since_start(&Frame::swap_end));
-    }
-    json.text("]");
-    return int(json.length());
+    const std::string list =
+        list_records(s_frames, first, size, [first](std::string& list, uint64_t i) {
+            const uint64_t start = s_frames[first].input;
+            const auto since_start = [&](Stamp stamp) {
+                const uint64_t time = s_frames[i].*stamp;
+                // The pads may have been sampled once more after the frame was due.
+                return fixed(time ? microseconds(time - std::min(time, start)) : -1, 1);
+            };
+            append(list, object({{"f", i},
+                                 {"input", since_start(&Frame::input)},
+                                 {"paced", since_start(&Frame::paced)},
+                                 {"swap_begin", since_start(&Frame::swap_begin)},
+                                 {"swap_end", since_start(&Frame::swap_end)}}));
+        });
+    copy_text(text, size, list);
+    return int(list.size());
 }

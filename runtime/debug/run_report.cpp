@@ -1,10 +1,18 @@
 #include "debug/run_report.h"
 
+#include <SDL3/SDL.h>
+
 #include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <cstdio>
+#include <cstdlib>
 #include <ctime>
+#include <filesystem>
 
 #include "app/build_identity.h"
+#include "app/notices.h"
+#include "app/shutdown.h"
 #include "codegen/background_compile.h"
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
@@ -12,17 +20,31 @@
 #include "core/code/function_records.h"
 #include "core/code/run_records.h"
 #include "core/code/segment_misses.h"
+#include "core/cpu/exceptions.h"
+#include "core/cpu/interpreter.h"
+#include "core/cpu/mips_instruction.h"
 #include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "core/time/frame_count.h"
-#include "debug/guest_peeks.h"
+#include "debug/frame_history.h"
 #include "debug/hooks.h"
-#include "debug/probes.h"
 #include "debug/report_file.h"
+#include "debug/server.h"
+#include "debug/watches.h"
+#include "frontend/frame_pacing.h"
 #include "frontend/frame_records.h"
+#include "frontend/host_output.h"
+#include "frontend/picture/software_present.h"
 #include "guest/dispatch_state.h"
+#include "input/serial_port.h"
+#include "input/serial_trace.h"
 #include "netplay/netplay.h"
+#include "support/assertions.h"
+#include "support/c_results.h"
+#include "support/host_clock.h"
 
-// Tools compare reports as text, so members, their order and their layout stay as they are.
+// Tools compare reports and dumps as text, so members, their order and their layout stay as they
+// are.
 
 namespace {
 
@@ -69,6 +91,81 @@ void write_time(ReportFile& file) {
     file.format("  \"timestamp\": \"%04d-%02u-%02uT%02d:%02d:%02dZ\",\n", int(date.year()),
                 unsigned(date.month()), unsigned(date.day()), int(time.hours().count()),
                 int(time.minutes().count()), int(time.seconds().count()));
+}
+
+// ---- Registers and memory ----
+
+struct Bytes {
+    const uint8_t* data = nullptr;
+    uint32_t count = 0;
+};
+
+Bytes bytes_at(uint32_t address, uint32_t count) {
+    const uint32_t physical = psx_physical(address);
+    if (const uint32_t offset = physical - PSX_SCRATCHPAD_BASE; offset < PSX_SCRATCHPAD_BYTES) {
+        const uint8_t* scratchpad = memory_get_scratchpad_ptr();
+        return {scratchpad + offset,
+                scratchpad ? std::min(count, PSX_SCRATCHPAD_BYTES - offset) : 0};
+    }
+    if (physical >= PSX_RAM_CAPACITY || g_psx_ram_size == 0) {
+        return {};
+    }
+    const uint32_t offset = physical & g_psx_ram_mask;
+    return {g_psx_ram + offset, std::min(count, g_psx_ram_size - offset)};
+}
+
+void write_peek(ReportFile& file, const char* name, uint32_t address, uint32_t count) {
+    const Bytes bytes = bytes_at(address, count);
+    file.format("\"%s\":{\"addr\":\"0x%08X\",\"len\":%u,\"hex\":\"", name, address, bytes.count);
+    file.hex(bytes.data, bytes.count);
+    file.text("\"}");
+}
+
+// As many bytes before the word that a register points to, while there are any.
+uint32_t before(uint32_t pointer, uint32_t bytes) {
+    return (pointer & ~3u) - (pointer >= bytes ? bytes : 0);
+}
+
+// The target of the J or JAL that set ra; 0 when it was another instruction.
+uint32_t called_function(uint32_t ra) {
+    if (ra < 8) {
+        return 0;
+    }
+    const uint32_t call = (ra & ~3u) - 8;  // its delay slot stands between
+    const Bytes word = bytes_at(call, 4);
+    if (word.count < 4) {
+        return 0;
+    }
+    const uint32_t instruction = uint32_t(word.data[0]) | uint32_t(word.data[1]) << 8 |
+                                 uint32_t(word.data[2]) << 16 | uint32_t(word.data[3]) << 24;
+    const Instruction in(instruction, call);
+    const Operation operation = in.operation();
+    return operation == Operation::J || operation == Operation::JAL ? in.jump_target() : 0;
+}
+
+// r0 to r31 as quoted words. Without a CPU all are 0.
+void write_registers(ReportFile& file, const CPUState* cpu) {
+    for (int i = 0; i < 32; i++) {
+        file.text(i == 0 ? "" : ",");
+        file.format("\"0x%08X\"", cpu ? cpu->gpr[i] : 0);
+    }
+}
+
+// JSON members: the code that ra returns to and the function it called, memory at s0, and where the
+// game's overlays begin.
+void write_memory_peeks(ReportFile& file, const CPUState* cpu) {
+    constexpr uint32_t S0 = 16;
+    constexpr uint32_t OVERLAY = 0x80165000;
+    const uint32_t ra = cpu ? cpu->gpr[GPR_RA] : 0;
+    const uint32_t s0 = cpu ? cpu->gpr[S0] : 0;
+    const uint32_t called = called_function(ra);
+    write_peek(file, "ra", before(ra, 32), 64);
+    file.text(",");
+    write_peek(file, "s0", before(s0, 16), 48);
+    file.text(",");
+    write_peek(file, "jal_target", called, called ? 64 : 0);
+    file.text(",");
+    write_peek(file, "overlay_80165000", OVERLAY, 64);
 }
 
 // ---- Members, in their order ----
@@ -270,4 +367,183 @@ const char* psx_crash_trace_set_exit_origin(const char* origin) {
         s_exit_origin = origin;
     }
     return origin;
+}
+
+// ---- Freeze dumps ----
+
+namespace {
+
+char s_backend[32] = "ver-azuzira";
+
+void write_header(ReportFile& file) {
+    uint64_t checks, holdoff, taken, blocked;
+    uint32_t checks_since_vblank, in_exception, card_active;
+    psx_get_freeze_diag(&checks, &checks_since_vblank, &in_exception, &holdoff, &taken, &blocked);
+    int irq_pending, countdown;
+    uint16_t stat, ctrl;
+    sio_get_freeze_diag(&irq_pending, &countdown, &stat, &ctrl, &card_active);
+
+    file.format(
+        "{\n  \"backend\":\"%s\",\n  \"wall_clock_epoch\":%lld,\n  \"frame_count\":%llu,\n"
+        "  \"psx_cycle_count\":%llu,\n  \"current_func\":\"0x%08X\",\n"
+        "  \"last_store_pc\":\"0x%08X\",\n  \"total_checks\":%llu,\n  \"dispatch_count\":%u,\n"
+        "  \"in_exception\":%d,\n  \"exception_entries\":%llu,\n"
+        "  \"exception_reentry_blocks\":%llu,\n",
+        s_backend, static_cast<long long>(std::time(nullptr)), ULL(s_frame_count),
+        ULL(psx_get_cycle_count()), g_debug_current_func_addr, g_debug_last_store_pc, ULL(checks),
+        checks_since_vblank, int(in_exception), ULL(taken), ULL(blocked));
+    file.format(
+        "  \"sio_stat\":\"0x%04X\",\n  \"sio_ctrl\":\"0x%04X\",\n  \"sio_card_active\":%d,\n"
+        "  \"i_stat\":\"0x%08X\",\n  \"i_mask\":\"0x%08X\",\n  \"mc_max_state\":%d,\n"
+        "  \"tx_writes\":%d,\n",
+        stat, ctrl, int(card_active), i_stat, i_mask, g_sio_counters.max_card_state,
+        int(g_sio_counters.writes));
+    file.format(
+        "  \"dirty_ram_blocks\":%llu,\n  \"dirty_ram_insns\":%llu,\n"
+        "  \"dirty_pump_max_gap_insns\":%llu,\n  \"dirty_pump_count\":%llu,\n"
+        "  \"tcp_send_stall_ms\":%llu,\n  \"tcp_clients_dropped\":%u,\n"
+        "  \"bail_first\":%llu,\n  \"bail_resolved\":%llu,\n  \"bail_flattened\":%llu,\n"
+        "  \"bail_anomaly\":%llu,\n  \"present_slow_count\":%u,\n"
+        "  \"present_vsync_disabled\":%d,\n",
+        ULL(g_dirty_ram_blocks_run), ULL(g_dirty_ram_insns_run), ULL(g_dirty_pump_max_gap_insns),
+        ULL(g_dirty_pump_count), ULL(debug_server_get_tcp_stall_ms()), debug_server_get_tcp_drops(),
+        ULL(g_psx_bail_first), ULL(g_psx_bail_resolved), ULL(g_psx_bail_flattened), 0ULL,
+        g_present_slow_count, g_present_vsync_disabled);
+    file.text("  \"wedge_kind\":4,\n  \"wedge_kind_name\":\"fatal\",\n");
+}
+
+void write_last_block(ReportFile& file) {
+    const DirtyRamBlock& block = g_dirty_ram_block_log;
+    if (g_dirty_ram_block_log_seq != 0) {
+        file.format(
+            "{\"seq\":%llu,\"target\":\"0x%08X\",\"ra\":\"0x%08X\",\"a0\":\"0x%08X\","
+            "\"a1\":\"0x%08X\",\"a2\":\"0x%08X\",\"a3\":\"0x%08X\",\"t0\":\"0x%08X\","
+            "\"t1\":\"0x%08X\",\"sp\":\"0x%08X\",\"frame\":%u}",
+            ULL(block.sequence), block.target, block.ra, block.a[0], block.a[1], block.a[2],
+            block.a[3], block.t[0], block.t[1], block.sp, block.frame);
+    }
+}
+
+// The most entries that each ring may bring, and the rings. Only the debug server keeps most of
+// them, and no thread samples the heartbeat.
+void write_rings(ReportFile& file) {
+    file.text(
+        "  \"caps\":{\"wtrace_all\":262144,\"wtrace\":65536,\"frames\":3600,\"sio_pc\":65536,"
+        "\"thread\":65536,\"restore\":65536,\"fn_entry\":65536,\"dirty_block\":262144},\n"
+        "  \"heartbeat_ring\":[\n  ],\n"
+        "  \"wtrace_all\":[],\n  \"wtrace\":[],\n  \"frame_history\":");
+    write_frame_history(file, 3600);
+    file.text(
+        ",\n  \"sio_pc_trace\":[],\n"
+        "  \"thread_trace\":[],\n  \"restore_trace\":[],\n  \"fn_entry\":[],\n"
+        "  \"dirty_block\":[");
+    write_last_block(file);
+    file.text("],\n  \"main_stack\":[]\n,\n");
+}
+
+void write_frozen_cpu(ReportFile& file) {
+    static const CPUState NONE = {};
+    const CPUState& cpu = debug_cpu_ptr ? *debug_cpu_ptr : NONE;
+    const uint32_t sr = cpu.cop0[COP0_SR];
+    file.format(
+        "  \"cpu\":{\"pc\":\"0x%08X\",\"hi\":\"0x%08X\",\"lo\":\"0x%08X\",\"sr\":\"0x%08X\","
+        "\"cause\":\"0x%08X\",\"epc\":\"0x%08X\",\"iec\":%u,\"im2\":%u,\"gpr\":[",
+        cpu.pc, cpu.hi, cpu.lo, sr, cpu.cop0[COP0_CAUSE], cpu.cop0[COP0_EPC], sr & 1, sr >> 10 & 1);
+    write_registers(file, &cpu);
+    file.text("]},\n  \"scratchpad\":\"");
+    if (const uint8_t* scratchpad = memory_get_scratchpad_ptr()) {
+        file.hex(scratchpad, PSX_SCRATCHPAD_BYTES);
+    }
+    file.text("\",\n  \"ram_peeks\":{");
+    write_memory_peeks(file, &cpu);
+    file.text("}\n}\n");
+}
+
+}  // namespace
+
+void freeze_heartbeat_start(const char* backend) {
+    if (backend && *backend) {
+        copy_text(s_backend, backend);
+    }
+}
+
+void freeze_heartbeat_fatal_dump() {
+    static std::atomic<bool> written;
+    if (written.exchange(true)) {
+        return;
+    }
+    constexpr unsigned NUMBER = 0;  // there is one dump in a run
+    FileName path;
+    path.format("psx_freeze_dump_%s_%lld_%u.json", s_backend,
+                static_cast<long long>(std::time(nullptr)), NUMBER);
+    ReportFile file(path.c_str());
+    write_header(file);
+    write_rings(file);
+    write_frozen_cpu(file);
+    file.save();
+}
+
+// ---- Faults ----
+
+std::atomic<const char*> g_psx_fatal_reason;
+
+namespace {
+
+bool window_closed() {
+    bool closed = false;
+    for (SDL_Event event; SDL_PollEvent(&event);) {
+        closed |= event.type == SDL_EVENT_QUIT;
+    }
+    return closed;
+}
+
+// Whoever looks for the fault can still ask what happened.
+void serve_debugger() {
+    int listening = 0, port = 0;
+    debug_server_get_status(&listening, &port, nullptr);
+    if (!listening) {
+        return;
+    }
+    std::fprintf(stderr,
+                 "FATAL: %s — emulation halted; TCP debug server stays live on port %d for "
+                 "post-mortem ring queries.\n",
+                 g_psx_fatal_reason.load(), port);
+    debug_server_abandon_request(g_psx_fatal_reason);
+    while (!psx_end_requested() && !window_closed()) {
+        debug_server_poll(0);
+        psx_host_sleep_ms(1);
+    }
+}
+
+// One sentence on the screen, in place of a window that vanishes.
+void tell_player() {
+    int listening = 0, port = 0;
+    debug_server_get_status(&listening, &port, nullptr);
+    if (listening || !g_host_output.window || !on_emulation_thread()) {
+        return;  // somebody is looking already, or nothing can be shown from here
+    }
+    std::error_code unknown;
+    const auto report = std::filesystem::current_path(unknown) / "psx_last_run_report.json";
+    show_notice(
+        Notice::WARNING, "The game has stopped",
+        "The game has stopped, as its own code ran into an error. What happened stands in " +
+            report.string());
+}
+
+}  // namespace
+
+void psx_fatal_halt(const char* message) {
+    const char* none = nullptr;
+    if (!g_psx_fatal_reason.compare_exchange_strong(none, message ? message : "(fatal)")) {
+        std::_Exit(EXIT_FAILURE);  // a step of the ending below has failed in its turn
+    }
+    const char* reason = g_psx_fatal_reason;
+    std::fflush(stdout);
+    std::fprintf(stderr, "FATAL: %s\n", reason);
+    write_run_report(reason, ReportFrom::PROGRAM);
+    freeze_heartbeat_fatal_dump();
+    tell_player();
+    serve_debugger();
+    psx_limit_ending();
+    end_program(EXIT_FAILURE);
 }

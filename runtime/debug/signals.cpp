@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "debug/freeze_dump.h"
 #include "debug/hooks.h"
 #include "debug/run_report.h"
 

@@ -11,7 +11,10 @@
 #include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 #include "core/time/frame_count.h"
+#include "debug/event_ring.h"
+#include "debug/guest_cycles.h"
 #include "debug/hooks.h"
+#include "debug/server.h"
 #include "guest/dispatch_state.h"
 
 int g_code_watches_armed = 0;
@@ -343,4 +346,72 @@ uint32_t read_watch_get(const WatchedRead** reads) {
 
 uint32_t read_watch_missed() {
     return s_reads.missed;
+}
+
+// ---- Jumps to nowhere ----
+
+CPUState* debug_cpu_ptr = nullptr;
+uint32_t g_psx_last_fn_entry = 0;
+
+namespace {
+
+constexpr uint32_t UNKNOWN_TARGETS_COUNTED = 1024;
+
+struct CountedTarget {
+    uint32_t physical;  // 0: free
+    uint64_t count;
+};
+
+struct {
+    UnknownDispatchRing unknown;
+    CountedTarget targets[UNKNOWN_TARGETS_COUNTED];
+    uint32_t unique;
+} s_jumps;
+
+void count_target(uint32_t physical) {
+    for (uint32_t probe = 0; probe < UNKNOWN_TARGETS_COUNTED; probe++) {
+        CountedTarget& slot = s_jumps.targets[((physical >> 2) + probe) % UNKNOWN_TARGETS_COUNTED];
+        if (slot.physical == physical) {
+            slot.count++;
+            return;
+        }
+        if (slot.physical == 0) {
+            slot = {physical, 1};
+            s_jumps.unique++;
+            return;
+        }
+    }
+}
+
+}  // namespace
+
+void debug_server_set_cpu(CPUState* cpu) {
+    debug_cpu_ptr = cpu;
+    guest_cycle_profile_install();
+    event_ring_install();
+    debug_server_cpu_is_ready();
+}
+
+void psx_unknown_dispatch_record(uint32_t address, uint32_t physical, uint32_t ra, uint32_t a0,
+                                 uint32_t a1) {
+    s_jumps.unknown.add({address, physical, ra, a0, a1, uint32_t(s_frame_count)});
+    count_target(physical);
+}
+
+const UnknownDispatchRing& crash_trace_unknown_get() {
+    return s_jumps.unknown;
+}
+
+void UnknownDispatch::list_fields(uint64_t number, JsonObject& to) const {
+    to.add({{"seq", number},
+            {"addr", hex(address)},
+            {"phys", hex(physical)},
+            {"ra", hex(ra)},
+            {"a0", hex(a0)},
+            {"a1", hex(a1)},
+            {"frame", frame}});
+}
+
+uint32_t crash_trace_unknown_unique_get() {
+    return s_jumps.unique;
 }

@@ -7,7 +7,7 @@
 #include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
 #include "gpu/backdrop_detector.h"
-#include "support/json_text.h"
+#include "support/c_results.h"
 
 namespace {
 
@@ -92,17 +92,18 @@ void stack_profile_sample() {
 }
 
 int stack_profile_json(char* text, size_t size) {
-    JsonBuffer json(text, size);
-    json.format(
-        "{\"now\":{\"f\":%u,\"kb\":0},\"max_kb\":0,\"stride\":%u,\"count\":%u,\"samples\":[",
-        uint32_t(s_frame_count), STACK_SAMPLE_FRAMES,
-        uint32_t(stack_frames.total() - stack_frames.oldest()));
-    constexpr size_t ROOM_FOR_ONE = 48;
-    for (uint64_t i = stack_frames.oldest();
-         i < stack_frames.total() && size - json.length() > ROOM_FOR_ONE; ++i) {
-        json.format("%s{\"f\":%u,\"kb\":0}", i == stack_frames.oldest() ? "" : ",",
-                    stack_frames[i]);
-    }
-    json.text("]}");
-    return int(json.length());
+    constexpr int HEAD = 80;
+    std::string profile;
+    const auto write = [](std::string& list, uint64_t i) {
+        append(list, object({{"f", stack_frames[i]}, {"kb", 0}}));
+    };
+    const std::string samples =
+        list_records(stack_frames, stack_frames.oldest(), int64_t(size) - HEAD, write);
+    JsonObject(profile).add({{"now", object({{"f", uint32_t(s_frame_count)}, {"kb", 0}})},
+                             {"max_kb", 0},
+                             {"stride", STACK_SAMPLE_FRAMES},
+                             {"count", stack_frames.total() - stack_frames.oldest()},
+                             {"samples", json(samples)}});
+    copy_text(text, ptrdiff_t(size), profile);
+    return int(profile.size());
 }

@@ -102,3 +102,20 @@ Value fields_of(const Record& record, uint64_t number) {
     };
     return {write, number, &record, 1};
 }
+
+// As many records of a ring from `first` on as a list of `size` characters holds. `write`
+// appends one, given its number.
+template <typename Ring, typename Write>
+std::string list_records(const Ring& ring, uint64_t first, int64_t size, const Write& write) {
+    std::string list = "[";
+    for (uint64_t i = first; i < ring.total(); i++) {
+        const size_t end = list.size();
+        list += i == first ? "" : ",";
+        write(list, i);
+        if (int64_t(list.size()) >= size) {
+            list.resize(end);
+            break;
+        }
+    }
+    return list + ']';
+}

@@ -175,6 +175,10 @@ std::string without_line(std::string text, size_t number) {
     return text;
 }
 
+bool is(const void* value, bool (toml::value::*kind)() const noexcept) {
+    return value && (as_value(value)->*kind)();
+}
+
 void expect_table(const toml::value& value, const char* key) {
     if (!value.is_table()) {
         refuse(value.location(), key, "must be a table");
@@ -242,7 +246,7 @@ TomlTable TomlTable::table(const char* key) const {
     if (value) {
         expect_table(*value, key);
     }
-    return TomlTable(value, document_);
+    return TomlTable(value, document_, name_of(key));
 }
 
 std::vector<TomlTable> TomlTable::tables(const char* key) const {
@@ -253,7 +257,7 @@ std::vector<TomlTable> TomlTable::tables(const char* key) const {
         }
         for (const toml::value& entry : value->as_array()) {
             expect_table(entry, key);
-            tables.push_back(TomlTable(&entry, document_));
+            tables.push_back(TomlTable(&entry, document_, name_of(key)));
         }
     }
     return tables;
@@ -264,7 +268,7 @@ std::vector<TomlTable> TomlTable::tables_among(const char* key) const {
     if (is_array(key)) {
         for (const toml::value& entry : as_value(find(key))->as_array()) {
             if (entry.is_table()) {
-                tables.push_back(TomlTable(&entry, document_));
+                tables.push_back(TomlTable(&entry, document_, name_of(key)));
             }
         }
     }
@@ -313,38 +317,31 @@ std::vector<TomlTable> TomlTable::required_tables(const char* key) const {
 }
 
 bool TomlTable::is_true(const char* key) const {
-    const toml::value* value = as_value(find(key));
-    return value && value->is_boolean() && value->as_boolean();
+    return is_boolean(key) && *boolean(key);
 }
 
 bool TomlTable::is_boolean(const char* key) const {
-    const toml::value* value = as_value(find(key));
-    return value && value->is_boolean();
+    return is(find(key), &toml::value::is_boolean);
 }
 
 bool TomlTable::is_text(const char* key) const {
-    const toml::value* value = as_value(find(key));
-    return value && value->is_string();
+    return is(find(key), &toml::value::is_string);
 }
 
 bool TomlTable::is_integer(const char* key) const {
-    const toml::value* value = as_value(find(key));
-    return value && value->is_integer();
+    return is(find(key), &toml::value::is_integer);
 }
 
 bool TomlTable::is_number(const char* key) const {
-    const toml::value* value = as_value(find(key));
-    return value && (value->is_integer() || value->is_floating());
+    return is_integer(key) || is(find(key), &toml::value::is_floating);
 }
 
 bool TomlTable::is_table(const char* key) const {
-    const toml::value* value = as_value(find(key));
-    return value && value->is_table();
+    return is(find(key), &toml::value::is_table);
 }
 
 bool TomlTable::is_array(const char* key) const {
-    const toml::value* value = as_value(find(key));
-    return value && value->is_array();
+    return is(find(key), &toml::value::is_array);
 }
 
 bool TomlTable::is_array_of_tables(const char* key) const {
@@ -379,26 +376,25 @@ std::optional<int> TomlTable::word(const char* key, const std::vector<TomlWord>&
     return value ? std::optional(code) : std::nullopt;
 }
 
-std::optional<uint32_t> TomlTable::hex(const char* key, const char* field) const {
-    const std::optional<std::string> value = text(key);
-    return value ? std::optional(uint32_t(parse_hex(*value, field))) : std::nullopt;
+std::optional<uint32_t> TomlTable::hex(const char* key) const {
+    return has(key) ? std::optional(required_hex(key)) : std::nullopt;
 }
 
-uint32_t TomlTable::required_hex(const char* key, const char* field) const {
-    return uint32_t(parse_hex(required_text(key), field));
+uint32_t TomlTable::required_hex(const char* key) const {
+    return uint32_t(parse_hex(required_text(key), name_of(key).c_str()));
 }
 
-std::vector<uint32_t> TomlTable::hex_list(const char* key, const char* field) const {
+std::vector<uint32_t> TomlTable::hex_list(const char* key) const {
+    return has(key) ? required_hex_list(key) : std::vector<uint32_t>();
+}
+
+std::vector<uint32_t> TomlTable::required_hex_list(const char* key) const {
     std::vector<uint32_t> values;
-    for (const std::string& value : texts(key).value_or(std::vector<std::string>())) {
-        values.push_back(uint32_t(parse_hex(value, field)));
+    for (const std::string& value :
+         convert<std::vector<std::string>>(*as_value(require(key)), key)) {
+        values.push_back(uint32_t(parse_hex(value, name_of(key).c_str())));
     }
     return values;
-}
-
-std::vector<uint32_t> TomlTable::required_hex_list(const char* key, const char* field) const {
-    require(key);
-    return hex_list(key, field);
 }
 
 bool parse_word(std::string_view text, const std::vector<TomlWord>& words, int& code) {

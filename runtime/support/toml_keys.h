@@ -78,20 +78,23 @@ class TomlTable {
     std::optional<int> word(const char* key, const std::vector<TomlWord>& words,
                             const char* message) const;
 
-    // Hexadecimal numbers are written as strings; `field` names the key in the message.
-    std::optional<uint32_t> hex(const char* key, const char* field) const;
-    std::vector<uint32_t> hex_list(const char* key, const char* field) const;
-    uint32_t required_hex(const char* key, const char* field) const;
-    std::vector<uint32_t> required_hex_list(const char* key, const char* field) const;
+    // Hexadecimal numbers are written as strings.
+    std::optional<uint32_t> hex(const char* key) const;
+    std::vector<uint32_t> hex_list(const char* key) const;
+    uint32_t required_hex(const char* key) const;
+    std::vector<uint32_t> required_hex_list(const char* key) const;
 
   private:
     friend class TomlFile;
-    TomlTable(const void* node, TomlDocument* document) : node_(node), document_(document) {}
+    TomlTable(const void* node, TomlDocument* document, std::string name = {})
+        : node_(node), document_(document), name_(std::move(name)) {}
+    std::string name_of(const char* key) const { return name_.empty() ? key : name_ + '.' + key; }
     const void* find(const char* key) const;  // null: absent
     const void* require(const char* key) const;
 
     const void* node_ = nullptr;
     TomlDocument* document_ = nullptr;
+    std::string name_;  // with those of the tables around it
 };
 
 // Owns what its tables refer to.

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "app/game_mode.h"
+#include "app/command_line.h"
 #include "app/launcher_checks.h"
 #include "app/stages.h"
 #include "frontend/menus/osd.h"

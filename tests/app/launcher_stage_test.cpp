@@ -4,7 +4,6 @@
 #include <bit>
 
 #include "app/disc_choice.h"
-#include "app/session_parts.h"
 #include "app/stages.h"
 #include "cdrom/test_disc.h"
 #include "core/cpu/scheduler.h"

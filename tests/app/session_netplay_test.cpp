@@ -1,7 +1,7 @@
 // What is settled before a match starts, and when it must not.
 #include <gmock/gmock.h>
 
-#include "app/session_parts.h"
+#include "app/stages.h"
 #include "cdrom/test_disc.h"
 #include "core/time/cycle_scale.h"
 #include "input/gamepad_ports.h"

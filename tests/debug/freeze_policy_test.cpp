@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "debug/trace_ranges.h"
+#include "debug/environment.h"
 
 namespace {
 

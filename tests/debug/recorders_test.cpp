@@ -12,7 +12,7 @@
 #include "core/time/cycles.h"
 #include "debug/card_trace.h"
 #include "debug/event_ring.h"
-#include "debug/frame_trace_export.h"
+#include "debug/frame_trace.h"
 #include "debug/guest_cycles.h"
 #include "debug/hooks.h"
 #include "debug/host_spans.h"

@@ -1,9 +1,7 @@
 // How the debug server reads requests. Tools rely on each of these readings.
-#include "debug/request.h"
-
 #include <gtest/gtest.h>
 
-#include "debug/reply.h"
+#include "debug/commands/command.h"
 
 namespace {
 

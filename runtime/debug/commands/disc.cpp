@@ -101,13 +101,6 @@ void handle_cdrom_instant_rate(const char* request, Reply& reply) {
     reply.add({{"instant_max_per_frame", cdrom_get_instant_rate()}});
 }
 
-// The drive never raises an interrupt over one that the guest has not seen.
-void handle_cd_overwrite(const char*, Reply& reply) {
-    reply.add({{"overwrites", 0},
-               {"first", object({{"prev_int", 0}, {"new_int", 0}, {"frame", 0}})},
-               {"last", object({{"prev_int", 0}, {"new_int", 0}, {"frame", 0}})}});
-}
-
 void handle_cdrom_bursts(const char* request, Reply& reply) {
     const CdromBurstRing& bursts = cdrom_get_bursts();
     const int count = json_get_count(request, "count", 32, 1, bursts.CAPACITY);
@@ -156,7 +149,10 @@ constexpr Command ROWS[] = {
     {"disc_select", "n", handle_disc_select},
     {"cd_reinsert", "", handle_cd_reinsert},
     {"cdrom_instant_rate", "n", handle_cdrom_instant_rate},
-    {"cd_overwrite", "", handle_cd_overwrite},
+    // The drive never raises an interrupt over one that the guest has not seen.
+    always("cd_overwrite", "",
+           R"("overwrites":0,"first":{"prev_int":0,"new_int":0,"frame":0},)"
+           R"("last":{"prev_int":0,"new_int":0,"frame":0})"),
     {"cdrom_bursts", "count", handle_cdrom_bursts},
     {"cdrom_timing", "reset", handle_cdrom_timing},
     {"turbo_loads", "n", handle_turbo_loads},

@@ -141,11 +141,6 @@ void handle_frame_fingerprint(const char* request, Reply& reply) {
     }
 }
 
-// No frame is verified against another machine, so none has failed.
-void handle_first_failure(const char*, Reply& reply) {
-    reply.add({{"frame", -1}, {"message", "no failures found"}});
-}
-
 void handle_read_frame_ram(const char* request, Reply& reply) {
     const int frame = json_get_int(request, "frame", -1);
     if (frame < 0) {
@@ -200,7 +195,8 @@ constexpr Command ROWS[] = {
     {"frame_range", "start end", handle_frame_range},
     {"frame_timeseries", "start end", handle_frame_timeseries},
     {"frame_fingerprint", "reset_on_load count frame_lo frame_hi", handle_frame_fingerprint},
-    {"first_failure", "", handle_first_failure},
+    // No frame is verified against another machine, so none has failed.
+    always("first_failure", "", R"("frame":-1,"message":"no failures found")"),
     {"read_frame_ram", "frame addr:hex len", handle_read_frame_ram},
     {"set_snapshot", "slot addr:hex", handle_set_snapshot},
     {"get_snapshots", "", handle_get_snapshots},

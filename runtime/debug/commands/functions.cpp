@@ -12,7 +12,6 @@
 #include "debug/commands/command.h"
 #include "debug/environment.h"
 #include "debug/hooks.h"
-#include "debug/probes.h"
 #include "debug/server.h"
 #include "debug/watches.h"
 #include "guest/bios_backends.h"
@@ -179,10 +178,6 @@ void handle_dispatch_check(const char* request, Reply& reply) {
     reply.add({{"addr", hex(uint32_t(address))}, {"found", address == 0}, {"total", 0}});
 }
 
-void handle_dispatch_tail(const char*, Reply& reply) {
-    reply.add({{"total", 0}, {"count", 0}, {"addrs", list({})}});
-}
-
 // ---- The BIOS ----
 
 void add_bios_call_counts(Reply& reply, int table, int index) {
@@ -320,14 +315,6 @@ void handle_fn_dump(const char* request, Reply& reply) {
                {"emitted", 0}});
 }
 
-void handle_fn_entry_tail(const char*, Reply& reply) {
-    reply.add({{"total", 0}, {"entries", list({})}, {"emitted", 0}});
-}
-
-void handle_card_mgr_trace(const char*, Reply& reply) {
-    reply.add({{"total", 0}, {"oldest", 0}, {"entries", list({})}});
-}
-
 constexpr const char* FN_DUMP = "seq_lo seq_hi addr_lo:hex addr_hi:hex count";
 
 constexpr Command ROWS[] = {
@@ -343,20 +330,20 @@ constexpr Command ROWS[] = {
     {"unknown_dispatch_log", "tail", handle_unknown_dispatch_log},
     {"segment_misses", "tail", handle_segment_misses},
     {"dispatch_check", "addr:hex", handle_dispatch_check},
-    {"dispatch_tail", "count", handle_dispatch_tail},
+    always("dispatch_tail", "count", R"("total":0,"count":0,"addrs":[])"),
     {"bioscall_dump", "tail index table:hex", handle_bioscall_dump},
     {"guest_tty_dump", "tail", handle_guest_tty_dump},
     {"bios_info", "", handle_bios_info},
     {"hle_dump", "tail fn:hex route since", handle_hle_dump},
     {"fn_filter", "lo:hex hi:hex", handle_fn_filter},
     {"fn_disable", "", handle_fn_disable},
-    {"fn_clear", "", reply_done},
+    always("fn_clear", "", ""),
     {"fn_stats", "", handle_fn_stats},
     {"fn_entry_dump", FN_DUMP, handle_fn_dump},
-    {"fn_entry_tail", "count", handle_fn_entry_tail},
+    always("fn_entry_tail", "count", R"("total":0,"entries":[],"emitted":0)"),
     {"fn_exit_dump", FN_DUMP, handle_fn_dump},
-    {"card_mgr_trace", "count newest before", handle_card_mgr_trace},
-    {"card_mgr_clear", "", reply_done},
+    always("card_mgr_trace", "count newest before", R"("total":0,"oldest":0,"entries":[])"),
+    always("card_mgr_clear", "", ""),
     {"quit", "", [](const char*, Reply&) { debug_server_quit_after_answer(); }},
 };
 

@@ -28,23 +28,11 @@ void handle_gte_state(const char*, Reply& reply) {
 
 // ---- Rings of single commands: gte_state and the parity trace tell what they would ----
 
-void handle_gte_ring_dump(const char*, Reply& reply) {
-    reply.add({{"total", 0}, {"emitted", 0}, {"entries", list({})}});
-}
-
 void handle_gte_intpl_dump(const char* request, Reply& reply) {
     reply.add({{"total", 0},
                {"emitted", 0},
                {"offset", std::max(json_get_int(request, "offset", 0), 0)},
                {"entries", list({})}});
-}
-
-void handle_gte_frame_stats(const char*, Reply& reply) {
-    reply.add({{"emitted", 0}, {"frames", list({})}});
-}
-
-void handle_gte_latch_dump(const char*, Reply& reply) {
-    reply.add({{"latch_total", 0}, {"emitted", 0}, {"entries", list({})}});
 }
 
 // ---- Exact positions ----
@@ -264,10 +252,11 @@ void handle_nclip_stats(const char* request, Reply& reply) {
 
 constexpr Command ROWS[] = {
     {"gte_state", "", handle_gte_state},
-    {"gte_ring_dump", "count newest frame offset render", handle_gte_ring_dump},
+    always("gte_ring_dump", "count newest frame offset render",
+           R"("total":0,"emitted":0,"entries":[])"),
     {"gte_intpl_dump", "count newest frame offset", handle_gte_intpl_dump},
-    {"gte_frame_stats", "frames", handle_gte_frame_stats},
-    {"gte_latch_dump", "count", handle_gte_latch_dump},
+    always("gte_frame_stats", "frames", R"("emitted":0,"frames":[])"),
+    always("gte_latch_dump", "count", R"("latch_total":0,"emitted":0,"entries":[])"),
     {"pgxp", "geometry texture cpu_mode position_fallback preserve_projection culling tolerance",
      handle_pgxp},
     {"geom_correction", "", handle_geom_correction},

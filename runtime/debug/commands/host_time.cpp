@@ -50,21 +50,13 @@ void handle_frame_wall_ring(const char* request, Reply& reply) {
     }
 }
 
-// Nothing samples the host's program counter; phase_hot tells which guest code is busy.
-void handle_host_profile(const char*, Reply& reply) {
-    reply.add({{"supported", 0},
-               {"seq", 0},
-               {"image_base", "0x0"},
-               {"samples", 0},
-               {"unbinned", 0},
-               {"top", list({})},
-               {"modules", list({})}});
-}
-
 constexpr Command ROWS[] = {
     {"host_span_ring", "from n", handle_host_span_ring},
     {"frame_wall_ring", "from n", handle_frame_wall_ring},
-    {"host_profile", "since frames frame_lo frame_hi pass top", handle_host_profile},
+    // Nothing samples the host's program counter; phase_hot tells which guest code is busy.
+    always("host_profile", "since frames frame_lo frame_hi pass top",
+           R"("supported":0,"seq":0,"image_base":"0x0","samples":0,)"
+           R"("unbinned":0,"top":[],"modules":[])"),
 };
 
 }  // namespace

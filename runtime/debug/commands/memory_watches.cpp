@@ -132,15 +132,6 @@ void handle_wtrace_boot_stats(const char*, Reply& reply) {
     add_boot_ranges(reply);
 }
 
-void handle_wtrace_boot_dump(const char*, Reply& reply) {
-    reply.add({{"total", 0}, {"stored", 0}, {"entries", list({})}, {"emitted", 0}});
-}
-
-void handle_wtrace_boot_summary(const char*, Reply& reply) {
-    reply.add(
-        {{"total", 0}, {"stored", 0}, {"distinct", 0}, {"overflow", false}, {"entries", list({})}});
-}
-
 void handle_wtrace_all_stats(const char*, Reply& reply) {
     add_empty_ring(reply, 4194304);
 }
@@ -149,16 +140,6 @@ void handle_wtrace_trans_stats(const char*, Reply& reply) {
     add_empty_ring(reply, 1048576);
     reply.add({{"ranges", 1 + g_debug_server_settings.boot_writes.count}});
     add_boot_ranges(reply);
-}
-
-void handle_call_focus_dump(const char*, Reply& reply) {
-    reply.add({{"total", 0},
-               {"available", 0},
-               {"oldest", 0},
-               {"seq_lo", 0},
-               {"seq_hi", 0},
-               {"entries", list({})},
-               {"emitted", 0}});
 }
 
 void handle_call_focus_stats(const char*, Reply& reply) {
@@ -216,36 +197,37 @@ constexpr Command ROWS[] = {
     {"wtrace_disarm_all", "", [](const char*, Reply&) { s_writes.ranges.clear(); }},
     {"wtrace_range", "lo:hex hi:hex", handle_wtrace_range},
     {"wtrace_ranges", "", [](const char*, Reply& reply) { s_writes.list(reply); }},
-    {"wtrace_reset", "", reply_done},
-    {"wtrace_clear", "", reply_done},
+    always("wtrace_reset", "", ""),
+    always("wtrace_clear", "", ""),
     {"wtrace_dump", "addr_lo:hex addr_hi:hex frame_lo frame_hi newest pc_lo:hex pc_hi:hex count",
      handle_wtrace_dump},
     {"wtrace_stats", "", handle_wtrace_stats},
-    {"wtrace_boot_dump", DUMP, handle_wtrace_boot_dump},
-    {"wtrace_boot_summary", "addr_lo:hex addr_hi:hex max_addrs", handle_wtrace_boot_summary},
+    always("wtrace_boot_dump", DUMP, R"("total":0,"stored":0,"entries":[],"emitted":0)"),
+    always("wtrace_boot_summary", "addr_lo:hex addr_hi:hex max_addrs",
+           R"("total":0,"stored":0,"distinct":0,"overflow":false,"entries":[])"),
     {"wtrace_boot_stats", "", handle_wtrace_boot_stats},
-    {"wtrace_boot_reset", "", reply_done},
-    {"wtrace_all_dump", DUMP, reply_no_records},
+    always("wtrace_boot_reset", "", ""),
+    always("wtrace_all_dump", DUMP, NO_RECORDS),
     {"wtrace_all_stats", "", handle_wtrace_all_stats},
-    {"wtrace_all_reset", "", reply_done},
-    {"wtrace_trans_dump", "addr_lo:hex addr_hi:hex newest seq_lo count", reply_no_records},
+    always("wtrace_all_reset", "", ""),
+    always("wtrace_trans_dump", "addr_lo:hex addr_hi:hex newest seq_lo count", NO_RECORDS),
     {"wtrace_trans_stats", "", handle_wtrace_trans_stats},
-    {"wtrace_trans_reset", "", reply_done},
-    {"call_focus_dump",
-     "seq_lo seq_hi func:hex func_lo:hex func_hi:hex frame_lo frame_hi newest count",
-     handle_call_focus_dump},
+    always("wtrace_trans_reset", "", ""),
+    always("call_focus_dump",
+           "seq_lo seq_hi func:hex func_lo:hex func_hi:hex frame_lo frame_hi newest count",
+           R"("total":0,"available":0,"oldest":0,"seq_lo":0,"seq_hi":0,"entries":[],"emitted":0)"),
     {"call_focus_stats", "", handle_call_focus_stats},
-    {"call_focus_reset", "", reply_done},
+    always("call_focus_reset", "", ""),
     {"watch", "addr:hex", handle_watch},
     {"unwatch", "addr:hex", handle_unwatch},
     {"rtrace_arm", "lo:hex hi:hex", handle_rtrace_arm},
     {"rtrace_ranges", "", [](const char*, Reply& reply) { s_reads.list(reply); }},
-    {"rtrace_dump", "addr:hex frame_lo frame_hi newest count", reply_no_records},
-    {"rtrace_clear", "", reply_done},
+    always("rtrace_dump", "addr:hex frame_lo frame_hi newest count", NO_RECORDS),
+    always("rtrace_clear", "", ""),
     {"rtrace_stats", "", handle_rtrace_stats},
-    {"mmio_dump", "addr:hex frame_lo frame_hi newest count", reply_no_records},
-    {"mmio_clear", "", reply_done},
-    {"gp1_dump", "frame_lo frame_hi newest count", reply_no_records},
+    always("mmio_dump", "addr:hex frame_lo frame_hi newest count", NO_RECORDS),
+    always("mmio_clear", "", ""),
+    always("gp1_dump", "frame_lo frame_hi newest count", NO_RECORDS),
 };
 
 }  // namespace

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "core/code/code_coherence.h"
-#include "debug/capture_mark.h"
 #include "debug/commands/command.h"
 #include "debug/display_ring.h"
 #include "debug/launch_timing.h"
@@ -175,29 +174,6 @@ void handle_netplay_status(const char*, Reply& reply) {
 
 // ---- Pictures ----
 
-void handle_capture_mark(const char* request, Reply& reply) {
-    const std::string op = json_get_str(request, "op", 15).value_or("status");
-    if (op == "mark") {
-        debug_server_capture_mark();
-    } else if (op == "release") {
-        release_capture_mark();
-    } else if (op != "status") {
-        return reply.fail("op must be status|mark|release");
-    }
-    const CaptureMark& mark = g_capture_mark;
-    const DisplayRingSpan displays = display_ring_span();
-    uint32_t first, last;
-    gpu_gp0_ring_frame_span(&first, &last);
-    reply.add({{"frozen", int(mark.frozen)},
-               {"mark_frame", mark.frame},
-               {"count", mark.count},
-               {"wide_path", mark.path},
-               {"wide_ok", int(mark.written)},
-               {"display_ring", list({displays.oldest, displays.newest})},
-               {"gp0_ring", list({first, last})},
-               {"frame", s_frame_count}});
-}
-
 void handle_present_image_ring_stats(const char*, Reply& reply) {
     uint32_t oldest, newest, count, oldest_sequence, newest_sequence;
     present_image_ring_span(&oldest, &newest, &count);
@@ -268,7 +244,6 @@ constexpr Command ROWS[] = {
     {"host_launch_timings", "count", handle_host_launch_timings},
     {"kernel_bless", "", handle_kernel_bless},
     {"netplay_status", "", handle_netplay_status},
-    {"capture_mark", "op:text", handle_capture_mark},
     {"present_image_ring_stats", "", handle_present_image_ring_stats},
     {"present_image_ring_get", "frame sequence path:file", handle_present_image_ring_get},
     {"frame_gen", "", handle_frame_gen},

@@ -37,15 +37,6 @@ void handle_mdec_state(const char*, Reply& reply) {
                {"trace_total", mdec_debug_get_event_total()}});
 }
 
-void handle_mdec_trace(const char*, Reply& reply) {
-    reply.add({{"total", mdec_debug_get_event_total()},
-               {"oldest", 0},
-               {"seq_lo", 0},
-               {"seq_hi", 0},
-               {"entries", list({})},
-               {"emitted", 0}});
-}
-
 void handle_fmv_state(const char*, Reply& reply) {
     int skip, no_xa_hold;
     uint32_t total_table, movie_id;
@@ -69,8 +60,9 @@ void handle_fmv_state(const char*, Reply& reply) {
 
 constexpr Command ROWS[] = {
     {"mdec_state", "fields", handle_mdec_state, SECTION_MDEC},
-    {"mdec_trace", "seq_lo seq_hi count", handle_mdec_trace},
-    {"mdec_trace_clear", "", reply_done},
+    always("mdec_trace", "seq_lo seq_hi count",
+           R"("total":0,"oldest":0,"seq_lo":0,"seq_hi":0,"entries":[],"emitted":0)"),
+    always("mdec_trace_clear", "", ""),
     {"fmv_state", "", handle_fmv_state},
 };
 

@@ -17,8 +17,7 @@
 #include "debug/hooks.h"
 #include "debug/latency.h"
 #include "debug/parity_trace.h"
-#include "debug/phase_sampler.h"
-#include "debug/probes.h"
+#include "debug/watches.h"
 #include "frontend/frame_records.h"
 #include "frontend/texts/text_xlate.h"
 #include "render/vulkan/vk_present.h"
@@ -244,24 +243,6 @@ void handle_lockstep_func(const char* request, Reply& reply) {
     reply.add({{"lockstep_func", json(text_from(8192, ls_get_func_json))}});
 }
 
-void handle_ce_profile(const char*, Reply& reply) {
-    reply.add(
-        {{"ce",
-          object(
-              {{"cur_frame", UINT32_MAX},
-               {"cur_entries", 0},
-               {"cur_max_kb", 0},
-               {"trip",
-                object(
-                    {{"frame", 0}, {"kb", 0}, {"base", "0x0"}, {"dealloc", "0x0"}, {"sp", "0x0"}})},
-               {"frames", list({})}})}});
-}
-
-// The host's threads are not starved: nothing watches for it.
-void handle_starv_ring(const char*, Reply& reply) {
-    reply.add({{"total", 0}, {"returned", 0}, {"entries", list({})}});
-}
-
 // ---- Calls between interpreted and compiled code ----
 
 void handle_xprobe(const char*, Reply& reply) {
@@ -409,8 +390,10 @@ constexpr Command ROWS[] = {
     {"idle_skip", "enable", handle_idle_skip},
     {"lockstep", "lo hi record_only", handle_lockstep},
     {"lockstep_func", "lo hi record_only", handle_lockstep_func},
-    {"ce_profile", "", handle_ce_profile},
-    {"starv_ring", "count kind", handle_starv_ring},
+    always("ce_profile", "",
+           R"("ce":{"cur_frame":4294967295,"cur_entries":0,"cur_max_kb":0,)"
+           R"("trip":{"frame":0,"kb":0,"base":"0x0","dealloc":"0x0","sp":"0x0"},"frames":[]})"),
+    always("starv_ring", "count kind", R"("total":0,"returned":0,"entries":[])"),
     {"xprobe", "", handle_xprobe},
     {"xprobe_arm", "frame_trip stk_kb warmup", handle_xprobe_arm},
     {"xprobe_watch", "targets:list", handle_xprobe_watch},

@@ -6,14 +6,18 @@
 #include <memory>
 #include <vector>
 
-#include "debug/capture_mark.h"
+#include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "debug/display_ring.h"
+#include "debug/event_ring.h"
+#include "debug/present_images.h"
 #include "enhance/widescreen.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
+#include "gpu/gpu_history.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
+#include "support/c_results.h"
 #include "support/png.h"
 
 namespace {
@@ -58,6 +62,39 @@ void handle_screenshot_file(const char* request, Reply& reply) {
         return reply.fail("cannot open file");
     }
     reply.add({{"path", path}, {"width", display.width}, {"height", display.height}});
+}
+
+// The picture of the native-wide surface. Returns null, or why there is none.
+const char* write_wide_png(const std::string& path, int* width, int* height) {
+    fetch_vram();
+    if (!gr_wide_supported()) {
+        return "active backend has no wide compositor";
+    }
+    const uint32_t extra = ws_nw_extra();
+    if (extra == 0) {
+        return "native-wide not engaged (extra=0; need a wide game frame)";
+    }
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    if (display.blanked || display.width == 0 || display.height <= 0) {
+        return "display disabled";
+    }
+    const int scale = std::max(gr_scale(), 1);
+    const uint32_t local_width = gpu_ws_netplay_local_viewport_width();
+    const uint32_t columns = local_width ? local_width : display.width + extra;
+    const uint32_t key = local_width ? gpu_ws_netplay_local_viewport_base_x() : display.display_x;
+    const int w = scale * int(columns), h = scale * display.height;
+    std::vector<uint32_t> pixels(size_t(w) * size_t(h));
+    if (gr_render_wide_display(pixels.data(), w * 4, int(key), int(display.display_y),
+                               display.height) <= 0) {
+        return "no wide surface for displayed buffer";
+    }
+    if (!write_png_argb(path, pixels.data(), uint32_t(w), uint32_t(h))) {
+        return "cannot open file";
+    }
+    set_result(width, w);
+    set_result(height, h);
+    return nullptr;
 }
 
 void handle_wide_shot(const char* request, Reply& reply) {
@@ -275,6 +312,59 @@ void handle_screenshot_wide_hires(const char* request, Reply& reply) {
     reply.add({{"path", path}, {"width", width}, {"height", rows}, {"scale", scale}});
 }
 
+// ---- What led to a bad picture ----
+
+// One wide screenshot, and the rings of pictures and GPU events stand still until the mark is
+// released.
+struct {
+    bool frozen;
+    uint64_t frame;
+    uint64_t count;  // of marks taken
+    std::string path;
+    bool written;
+} s_mark;
+
+void freeze_rings(bool frozen) {
+    s_mark.frozen = frozen;
+    gpu_gp0_ring_set_frozen(frozen);
+    present_image_ring_set_frozen(frozen);
+    gpu_timeline_set_frozen(frozen);
+    display_ring_freeze(frozen);
+}
+
+void debug_server_capture_mark() {
+    if (s_mark.frozen) {
+        return;
+    }
+    s_mark.frame = s_frame_count;
+    s_mark.count++;
+    s_mark.path = "capture_mark_" + std::to_string(s_mark.frame) + "_wide.png";
+    s_mark.written = !write_wide_png(s_mark.path, nullptr, nullptr);
+    freeze_rings(true);
+}
+
+void handle_capture_mark(const char* request, Reply& reply) {
+    const std::string op = json_get_str(request, "op", 15).value_or("status");
+    if (op == "mark") {
+        debug_server_capture_mark();
+    } else if (op == "release") {
+        freeze_rings(false);
+    } else if (op != "status") {
+        return reply.fail("op must be status|mark|release");
+    }
+    const DisplayRingSpan displays = display_ring_span();
+    uint32_t first, last;
+    gpu_gp0_ring_frame_span(&first, &last);
+    reply.add({{"frozen", int(s_mark.frozen)},
+               {"mark_frame", s_mark.frame},
+               {"count", s_mark.count},
+               {"wide_path", s_mark.path},
+               {"wide_ok", int(s_mark.written)},
+               {"display_ring", list({displays.oldest, displays.newest})},
+               {"gp0_ring", list({first, last})},
+               {"frame", s_frame_count}});
+}
+
 constexpr Command ROWS[] = {
     {"screenshot", "path:file", handle_screenshot},
     {"screenshot_file", "path:file", handle_screenshot_file},
@@ -289,6 +379,7 @@ constexpr Command ROWS[] = {
     {"wide_full", "base_x alpha path:file", handle_wide_full},
     {"screenshot_wide_hires", "base_x path:file", handle_screenshot_wide_hires},
     {"wide_shot", "path:file", handle_wide_shot},
+    {"capture_mark", "op:text", handle_capture_mark},
 };
 
 }  // namespace

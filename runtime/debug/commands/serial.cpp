@@ -54,19 +54,6 @@ void handle_sio_arm_audit(const char*, Reply& reply) {
          {"by_device", object({{"card", json(card)}, {"pad", json(pad)}, {"none", json(none)}})}});
 }
 
-// Bytes go over the wire one by one; there are no bursts to count.
-void handle_sio_burst_stats(const char*, Reply& reply) {
-    reply.add({{"calls", 0},
-               {"iters_total", 0},
-               {"iter_max", 0},
-               {"break_idle", 0},
-               {"break_mode_clear", 0},
-               {"break_capped", 0},
-               {"fires_in_burst", 0},
-               {"last_iters", 0},
-               {"last_break_reason", "n/a"}});
-}
-
 void handle_pace_state(const char*, Reply& reply) {
     constexpr const char* OWNERS[] = {"none", "card", "pad", "unknown"};
     constexpr int QUANTUM_CYCLES = 64;
@@ -187,19 +174,23 @@ void handle_empty_window(const char* request, Reply& reply) {
 constexpr Command ROWS[] = {
     {"sio_state", "fields", handle_sio_state, SECTION_SERIAL_PORT},
     {"sio_arm_audit", "", handle_sio_arm_audit},
-    {"sio_burst_stats", "", handle_sio_burst_stats},
+    // Bytes go over the wire one by one; there are no bursts to count.
+    always("sio_burst_stats", "",
+           R"("calls":0,"iters_total":0,"iter_max":0,"break_idle":0,)"
+           R"("break_mode_clear":0,"break_capped":0,)"
+           R"("fires_in_burst":0,"last_iters":0,"last_break_reason":"n/a")"),
     {"pace_state", "", handle_pace_state},
     {"sio_trace", "count", handle_sio_trace},
     {"sio_trace_window", "seq before after", handle_sio_trace_window},
     {"sio_irq_dump", "count src", handle_sio_irq_dump},
     {"sio_irq_window", "byte_seq before after src", handle_sio_irq_window},
     {"card_handoff", "count", handle_card_handoff},
-    {"chain_trace", "count", reply_no_records},
-    {"sio_pc_trace", "count addr_lo:hex addr_hi:hex", reply_no_records},
+    always("chain_trace", "count", NO_RECORDS),
+    always("sio_pc_trace", "count addr_lo:hex addr_hi:hex", NO_RECORDS),
     {"sio_pc_window", "byte_seq before after addr_lo:hex addr_hi:hex", handle_empty_window},
-    {"sio_ctrl_reg_trace", "count", reply_no_records},
+    always("sio_ctrl_reg_trace", "count", NO_RECORDS),
     {"sio_ctrl_reg_window", "byte_seq before after", handle_empty_window},
-    {"sio_ctrl_reg_clear", "", reply_done},
+    always("sio_ctrl_reg_clear", "", ""),
     {"restore_trace_window", "byte_seq before after", handle_empty_window},
 };
 

@@ -68,24 +68,6 @@ void handle_evcb_snapshot(const char*, Reply& reply) {
     reply.add({{"snapshot", json(snapshot.as_object())}});
 }
 
-void handle_evcb_walk_dump(const char*, Reply& reply) {
-    reply.add({{"total", 0},
-               {"entry_count", 0},
-               {"exit_count", 0},
-               {"shown", 0},
-               {"snapshots", list({})}});
-}
-
-void handle_evcb_walk_stats(const char*, Reply& reply) {
-    reply.add({{"total", 0},
-               {"entry_count", 0},
-               {"exit_count", 0},
-               {"unwound_count", 0},
-               {"pending_active", 0},
-               {"ring_cap", 4096},
-               {"max_entries", 32}});
-}
-
 // ---- Stores to the word that reports follow ----
 
 void handle_d44_ring(const char*, Reply& reply) {
@@ -181,39 +163,32 @@ void handle_freeze_check(const char* request, Reply& reply) {
 
 // ---- Traces that the ring of thread contexts has made superfluous ----
 
-void handle_thread_trace(const char*, Reply& reply) {
-    reply.add(
-        {{"total", 0}, {"available", 0}, {"entries", list({})}, {"emitted", 0}, {"oldest_seq", 0}});
-}
-
-void handle_sreg_trace_find(const char*, Reply& reply) {
-    reply.add({{"found", false}, {"total", 0}, {"entries", list({})}});
-}
-
-void handle_sreg_trace_stats(const char*, Reply& reply) {
-    reply.add({{"total", 0}, {"available", 0}, {"capacity", 262144}});
-}
+constexpr const char* NO_THREADS =
+    R"("total":0,"available":0,"entries":[],"emitted":0,"oldest_seq":0)";
 
 constexpr Command ROWS[] = {
     {"freeze_check", "window", handle_freeze_check},
     {"thread_ctx_ring", "count", handle_thread_ctx_ring},
     {"evcb_snapshot", "", handle_evcb_snapshot},
-    {"evcb_walk_dump", "count", handle_evcb_walk_dump},
-    {"evcb_walk_stats", "", handle_evcb_walk_stats},
+    always("evcb_walk_dump", "count",
+           R"("total":0,"entry_count":0,"exit_count":0,"shown":0,"snapshots":[])"),
+    always("evcb_walk_stats", "",
+           R"("total":0,"entry_count":0,"exit_count":0,)"
+           R"("unwound_count":0,"pending_active":0,"ring_cap":4096,"max_entries":32)"),
     {"d44_ring", "", handle_d44_ring},
-    {"restore_trace", "count", reply_no_records},
-    {"restore_trace_clear", "", reply_done},
-    {"thread_trace",
-     "count newest seq_lo frame_lo frame_hi kind current_tcb:hex target_tcb:hex tcb:hex",
-     handle_thread_trace},
-    {"thread_trace_clear", "", reply_done},
-    {"sreg_trace_dump", "count newest seq_lo tcb:hex func_lo:hex func_hi:hex frame_lo frame_hi",
-     handle_thread_trace},
-    {"sreg_trace_find", "", handle_sreg_trace_find},
-    {"sreg_trace_stats", "", handle_sreg_trace_stats},
-    {"sreg_trace_clear", "", reply_done},
-    {"probe_trace", "count", reply_no_records},
-    {"probe_clear", "", reply_done},
+    always("restore_trace", "count", NO_RECORDS),
+    always("restore_trace_clear", "", ""),
+    always("thread_trace",
+           "count newest seq_lo frame_lo frame_hi kind current_tcb:hex target_tcb:hex tcb:hex",
+           NO_THREADS),
+    always("thread_trace_clear", "", ""),
+    always("sreg_trace_dump",
+           "count newest seq_lo tcb:hex func_lo:hex func_hi:hex frame_lo frame_hi", NO_THREADS),
+    always("sreg_trace_find", "", R"("found":false,"total":0,"entries":[])"),
+    always("sreg_trace_stats", "", R"("total":0,"available":0,"capacity":262144)"),
+    always("sreg_trace_clear", "", ""),
+    always("probe_trace", "count", NO_RECORDS),
+    always("probe_clear", "", ""),
 };
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "core/code/guest_spans.h"
 #include "core/code/ram_dispatch.h"
 #include "debug/commands/command.h"
-#include "debug/frame_trace_export.h"
+#include "debug/frame_trace.h"
 #include "enhance/openxr.h"
 #include "enhance/stereo_pairs.h"
 #include "input/mod_pads.h"

@@ -418,15 +418,10 @@ void vk_end_presents() {
 }
 
 int vk_perf_json(char* text, int size, int max) {
-    constexpr size_t ROOM_FOR_ONE = 400;
-    std::string json = "[";
     const uint64_t first = timing.newest_from(uint64_t(std::max(max, 0)));
-    for (uint64_t i = first; i < timing.total() && json.size() + ROOM_FOR_ONE <= size_t(size);
-         ++i) {
-        json += i == first ? "" : ",";
-        append(json, fields_of(timing[i], i));
-    }
-    json += ']';
+    const std::string json = list_records(timing, first, size, [](std::string& list, uint64_t i) {
+        append(list, fields_of(timing[i], i));
+    });
     copy_text(text, size, json);
     return int(std::min(json.size(), size_t(std::max(size - 1, 0))));
 }

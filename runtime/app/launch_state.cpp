@@ -1,3 +1,0 @@
-#include "app/launch_state.h"
-
-HostMode g_host_mode;
