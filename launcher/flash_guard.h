@@ -5,8 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 typedef struct BrannicFlashGuard BrannicFlashGuard;
 
 typedef struct BrannicFlashGuardStats {
@@ -16,8 +14,6 @@ typedef struct BrannicFlashGuardStats {
     int32_t largest_change;  // of a mean colour between two frames, 0 to 255
     int32_t active;          // 1: flicker was seen a moment ago
 } BrannicFlashGuardStats;
-
-PSX_C_BEGIN
 
 BrannicFlashGuard* brannic_flash_guard_create(void);  // null when memory is out
 void brannic_flash_guard_destroy(BrannicFlashGuard* guard);
@@ -34,5 +30,3 @@ int brannic_flash_guard_apply(BrannicFlashGuard* guard, uint32_t* pixels, int wi
                               int stride);
 
 void brannic_flash_guard_get_stats(const BrannicFlashGuard* guard, BrannicFlashGuardStats* stats);
-
-PSX_C_END

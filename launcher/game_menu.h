@@ -3,15 +3,9 @@
 // run under it. Events come from the emulation thread, drawing from the one that presents.
 #pragma once
 
-#include "support/c_linkage.h"
-
 struct PsxMenuProvider;  // frontend/menus/menu_host.h
-
-PSX_C_BEGIN
 
 const PsxMenuProvider* brannic_ui_psx_menu_provider(void);
 
 // MENU_INPUT_... of frontend/menus/menu_model.h; MENU_INPUT_TOGGLE opens and closes the menu.
 void brannic_ui_psx_menu_input(int input);
-
-PSX_C_END

@@ -9,8 +9,6 @@
 #include <string>
 #include <vector>
 
-#include "support/c_linkage.h"
-
 namespace TessaruneV4 {
 
 struct GameOption {
@@ -33,8 +31,6 @@ GameOptions load_game_options(const std::filesystem::path& path);
 int game_options_configure(const std::filesystem::path& values_file,
                            const TessaruneV4::GameOptions& options);
 
-PSX_C_BEGIN
-
 // The game's initialising store to an option: the value to store instead.
 uint32_t psx_game_option_store(uint32_t address, uint32_t value);
 
@@ -42,5 +38,3 @@ void game_options_save_now(void);  // at the end of the process
 
 // The module as JSON; returns its length.
 int game_options_debug_json(char* text, size_t size);
-
-PSX_C_END

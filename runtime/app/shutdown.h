@@ -2,10 +2,6 @@
 // done, menus and netplay when they end the program themselves. It may run twice. Emulation thread.
 #pragma once
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 void shutdown_runtime(void);
 
 // All of it, the window too, and then the program.
@@ -21,5 +17,3 @@ __attribute__((noreturn)) void start_program_again(const char* origin, int in_la
 
 // The same when a signal has asked for it. Every loop that holds the program for long calls this.
 void quit_if_signalled(void);
-
-PSX_C_END

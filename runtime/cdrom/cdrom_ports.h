@@ -6,10 +6,6 @@
 #include <stddef.h>
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // Resets the drive to its state after power-on. With a path the image there replaces the mounted
 // disc; with null the disc stays. The speed settings and the disc roster keep their values.
 void cdrom_init(const char* disc_path);
@@ -59,5 +55,3 @@ bool cdrom_snapshot_write(void* buffer);
 bool cdrom_snapshot_validate(const void* data, size_t length);
 bool cdrom_snapshot_read(const void* data, size_t length);
 void cdrom_resync_deadlines_after_restore(void);
-
-PSX_C_END

@@ -6,10 +6,6 @@
 #include <stddef.h>
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // Divides the delays of data reads and seeks; 1 is the console, 0 the instant mode.
 void cdrom_set_speed(int divisor);
 
@@ -48,5 +44,3 @@ bool cdrom_resident_complete_read(uint32_t lba, uint32_t count, const uint8_t* l
 
 // Delivers the next sector of the running read at once, from 2048 bytes that equal the disc's.
 bool cdrom_resident_feed_sector(uint32_t lba, const uint8_t* data);
-
-PSX_C_END

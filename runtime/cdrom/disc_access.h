@@ -5,14 +5,10 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 namespace PS1 {
 class ISOReader;
 }
 using PsxDisc = PS1::ISOReader;
-
-PSX_C_BEGIN
 
 // Null with a line on standard error when the image does not open.
 PsxDisc* iso_open(const char* path);
@@ -38,5 +34,3 @@ uint32_t iso_cdda_track_start_lba(PsxDisc* disc, uint32_t track);
 uint32_t iso_cdda_track_pregap_lba(PsxDisc* disc, uint32_t track);
 bool iso_cdda_track_is_audio(PsxDisc* disc, uint32_t track);
 bool iso_read_cdda_sector(PsxDisc* disc, uint32_t lba, uint8_t* out, int capacity);
-
-PSX_C_END

@@ -2,10 +2,6 @@
 // the roster; the menus and the debug server change discs. Emulation thread only.
 #pragma once
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // Replaces the roster by up to eight image paths; `selected` is the mounted one, counted from 1.
 // Null paths and those of 1024 characters or more are left out, and the later ones move up.
 void cdrom_disc_roster_set(const char* const* paths, int count, int selected);
@@ -20,5 +16,3 @@ bool cdrom_disc_select(int disc);
 
 // Opens and closes the lid on the same disc.
 void debug_force_cd_reinsert(void);
-
-PSX_C_END

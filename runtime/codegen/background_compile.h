@@ -4,8 +4,7 @@
 #pragma once
 
 #include <stdint.h>
-
-#include "support/c_linkage.h"
+#include <string>
 
 typedef struct CodeProvider {
     const char* name;
@@ -15,8 +14,6 @@ typedef struct CodeProvider {
     void (*poll)(void);    // once per guest frame
 } CodeProvider;
 
-PSX_C_BEGIN
-
 const CodeProvider* code_provider_active(void);
 int autocompile_busy(void);
 int autocompile_has_failed(void);  // the last run; what it was given is still to be compiled
@@ -25,11 +22,6 @@ void autocompile_shutdown(void);
 // Why nothing becomes native for the rest of this run; null: all is well.
 const char* autocompile_degraded_reason(void);
 int autocompile_status_json(char* text, int size);
-
-PSX_C_END
-
-#ifdef __cplusplus
-#include <string>
 
 // Which compiler makes the libraries: a full one, or a small one that ships with the program.
 enum class OverlayBackend { GCC = 1, TCC = 3 };
@@ -58,4 +50,3 @@ struct CompileCommand {
     uint32_t game_code;
 };
 void autocompile_configure(const CompileCommand& command);
-#endif

@@ -10,9 +10,6 @@
 #include <functional>
 
 #include "guest/bios_backends.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // Whether modules can be built in this folder of the program.
 int psx_bios_module_supported(const char* folder);
@@ -34,8 +31,6 @@ const PsxBiosBackend* psx_bios_module_load(const char* module_path, char* messag
 void psx_bios_module_set_progress(void (*progress)(void* context, const char* text, float fraction),
                                   void* context);
 const char* psx_bios_module_last_message(void);
-
-PSX_C_END
 
 // ---- The players' files ----
 

@@ -6,10 +6,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // Both are off until start-up has a place for captures, and a compiler.
 void overlay_capture_set_enabled(int enabled);
 void overlay_autocapture_set_enabled(int enabled);
@@ -34,5 +30,3 @@ void overlay_autocapture_get_gates(int* active, int* writer, int* write_pending,
                                    int* provider_attempts);
 uint64_t overlay_autocapture_last_insns_delta(void);
 uint64_t overlay_autocapture_ms_since_sample(void);
-
-PSX_C_END

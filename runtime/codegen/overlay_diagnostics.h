@@ -7,9 +7,6 @@
 #include <stdint.h>
 
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // The log of native calls with the registers before and after, on with PSX_OVERLAY_FP_LOG.
 typedef struct PsxRegisterSnapshot {
@@ -120,5 +117,3 @@ int overlay_loader_native_block_add(uint32_t address);
 void overlay_loader_native_block_clear(void);
 uint64_t overlay_loader_native_block_hits(void);
 int overlay_loader_native_block_list(uint32_t* addresses, int capacity);
-
-PSX_C_END

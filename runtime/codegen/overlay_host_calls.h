@@ -4,9 +4,6 @@
 #pragma once
 
 #include "codegen/overlay_host_table.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // The one table of the process, also for translated BIOS images.
 const OverlayHostCallbacks* overlay_loader_callbacks(void);
@@ -34,5 +31,3 @@ void overlay_check_on_return(CPUState* cpu);
 
 // Lines that a deferral hides are pending again: the check that hid them was left by a long jump.
 void overlay_show_hidden_interrupts(void);
-
-PSX_C_END

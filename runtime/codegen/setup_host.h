@@ -5,8 +5,6 @@
 
 #include "launcher/launcher_api.h"
 
-PSX_C_BEGIN
-
 // How this run was started, for the program that replaces it. Texts may be empty.
 typedef struct CodegenHostStart {
     const char* program;      // the name under which its files are found, see settings/folders.h
@@ -26,5 +24,3 @@ void psx_game_codegen_setup_apply(BrannicLauncherCGameInfo* game, const CodegenH
 // program, with its launcher open. Ends the process with status 1 when that can't be.
 void psx_game_codegen_relaunch_or_exit(const char* disc, const char* executable)
     __attribute__((noreturn));
-
-PSX_C_END

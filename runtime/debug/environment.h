@@ -4,8 +4,6 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 // What only the debug server's commands use.
 struct DebugServerSettings {
     // The trace of function entries keeps to these addresses.
@@ -34,9 +32,5 @@ typedef struct TraceRange {
     uint32_t start, end;  // physical; the end is not part of it
 } TraceRange;
 
-PSX_C_BEGIN
-
 // Returns how many there are; -1 for a text that cannot be read, -2 for more than `capacity`.
 int psx_debug_parse_trace_ranges(const char* text, TraceRange* ranges, int capacity);
-
-PSX_C_END

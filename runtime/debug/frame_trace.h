@@ -6,10 +6,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 enum {
     FRAME_STAGE_GUEST_SIM,
     FRAME_STAGE_PAIR_TOTAL,
@@ -126,5 +122,3 @@ const char* psx_frame_trace_stage_name(int stage);
 int psx_frame_trace_to_json(char* text, int size, uint32_t max);
 int psx_frame_trace_to_csv(char* text, int size, uint32_t max);
 int psx_frame_trace_to_chrome_json(char* text, int size, uint32_t max);
-
-PSX_C_END

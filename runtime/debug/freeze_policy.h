@@ -4,10 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 enum {
     WEDGE_NONE = 0,
     WEDGE_STALLED = 1,   // no progress
@@ -62,5 +58,3 @@ typedef struct FreezeDumpPolicy {
 // 1: write a dump now, and tell freeze_dump_policy_record_result how it went.
 int freeze_dump_policy_observe(FreezeDumpPolicy* policy, int kind, int paused);
 void freeze_dump_policy_record_result(FreezeDumpPolicy* policy, int written);
-
-PSX_C_END

@@ -4,8 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 enum { HOST_SPANS_KEPT = 65536, HOST_FRAMES_KEPT = 131072 };
 
 typedef struct HostSpan {
@@ -25,8 +23,6 @@ typedef struct HostFrameStamp {
     uint32_t blocks_read_half;  // blocks read from disks so far, halved
 } HostFrameStamp;
 
-PSX_C_BEGIN
-
 uint64_t host_clock_us(void);  // since the first reading
 
 // 0 for records that are overwritten, not written yet, or being written.
@@ -36,5 +32,3 @@ const char* host_span_kind_name(int kind);
 
 uint64_t host_frame_stamp_total(void);
 int host_frame_stamp_get(uint64_t index, HostFrameStamp* stamp);
-
-PSX_C_END

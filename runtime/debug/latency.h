@@ -2,10 +2,6 @@
 // took. debug/hooks.h has the functions that stamp frames. Emulation thread only, unless noted.
 #pragma once
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // JSON for the newest frames (0: 240 in the summary, 120 in the dump), in microseconds. Both return
 // the length of the text.
 int latency_ring_summary_json(char* text, int size, int frames);
@@ -16,5 +12,3 @@ int latency_ring_dump_json(char* text, int size, int frames);
 typedef struct LatencyFrame LatencyFrame;
 LatencyFrame* latency_ring_frame(void);
 void latency_ring_show(LatencyFrame* frame);  // any thread
-
-PSX_C_END

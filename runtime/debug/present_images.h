@@ -4,11 +4,7 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 enum { PRESENT_IMAGE_ROWS = 120, PRESENT_IMAGE_MAX_COLUMNS = 720, PRESENT_IMAGES_KEPT = 600 };
-
-PSX_C_BEGIN
 
 // Columns of the small picture of one of this size; 0 when there is none.
 int present_image_ring_thumb_w(int width, int height);
@@ -35,5 +31,3 @@ void present_image_ring_sequence_span(uint32_t* oldest, uint32_t* newest);
 int present_image_ring_get_rgb(uint32_t frame, uint8_t** rgb, int* width, int* height);
 int present_image_ring_get_sequence_rgb(uint32_t sequence, uint8_t** rgb, int* width, int* height,
                                         uint32_t* frame);
-
-PSX_C_END

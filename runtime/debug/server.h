@@ -7,10 +7,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // Listens on this port of the loopback interface (0 or less: 4370) and arms the recorders that only
 // tools read. A port that is taken is reported, and the program goes on without the server.
 void debug_server_init(int port);
@@ -33,5 +29,3 @@ void debug_server_get_status(int* listening, int* port, int* error);
 
 uint64_t debug_server_get_tcp_stall_ms(void);  // spent on sending answers
 uint32_t debug_server_get_tcp_drops(void);     // clients sent away
-
-PSX_C_END

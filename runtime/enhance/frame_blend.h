@@ -6,11 +6,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 typedef struct FrameBlend FrameBlend;
-
-PSX_C_BEGIN
 
 FrameBlend* brannic_frame_blend_create(void);
 void brannic_frame_blend_destroy(FrameBlend* blend);
@@ -22,5 +18,3 @@ int brannic_frame_blend_apply(FrameBlend* blend, void* pixels, int width, int he
 // The same without keeping it.
 int brannic_frame_blend_apply_holding(FrameBlend* blend, void* pixels, int width, int height,
                                       size_t stride);
-
-PSX_C_END

@@ -6,9 +6,6 @@
 #include <stdint.h>
 
 #include "core/cpu/render_pose.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 typedef struct HeadsetPose {
     double orientation_xyzw[4];
@@ -24,5 +21,3 @@ int vr_pose_to_view(const HeadsetPose* reference, const HeadsetPose* eye, const 
 // Where `object` is, seen from another pose: rotation by rows, and the way in the game's units.
 int vr_pose_to_transform(const HeadsetPose* object, const HeadsetPose* from, double units_per_meter,
                          double rotation[9], double translation[3]);
-
-PSX_C_END

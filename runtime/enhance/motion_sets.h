@@ -14,8 +14,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 // What stands at an address.
 enum {
     MOTION_MATRIX = 1,       // the GTE's: rotation and translation
@@ -46,8 +44,6 @@ typedef struct PSXMotionStats {
     uint32_t entries, pairs, rejected, unmatched, frames;
 } PSXMotionStats;
 
-PSX_C_BEGIN
-
 PSXMotionSet* psx_motion_set_create(unsigned capacity);  // null when refused
 void psx_motion_set_destroy(PSXMotionSet* set);
 void psx_motion_invalidate(PSXMotionSet* set);  // after a cut
@@ -76,5 +72,3 @@ void psx_motion_write_matrix(uint32_t address, const PSXMotionMatrix* matrix, in
 // result is the newer one then.
 int psx_motion_blend_matrix(const PSXMotionMatrix* older, const PSXMotionMatrix* newer,
                             PSXMotionMatrix* result, double phase, double most_angle);
-
-PSX_C_END

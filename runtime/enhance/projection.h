@@ -8,7 +8,6 @@
 #include <stdint.h>
 
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
 
 typedef struct PSXProjectionSet PSXProjectionSet;
 
@@ -16,8 +15,6 @@ typedef struct PSXProjectionStats {
     uint32_t captured, blendable, changed, unmatched, rejected, overflowed;
     uint32_t blended;  // in the last pass
 } PSXProjectionStats;
-
-PSX_C_BEGIN
 
 PSXProjectionSet* psx_projection_create(
     unsigned capacity);  // projections of a frame; null: refused
@@ -39,5 +36,3 @@ void psx_projection_stats(const PSXProjectionSet* set, PSXProjectionStats* stats
 // The GTE calls this before every projection; null while nothing is captured or replayed. 1: it
 // wrote another rotation and translation into control registers 0 to 7, for this command alone.
 extern int (*g_psx_projection_command)(CPUState* cpu, uint32_t command);
-
-PSX_C_END

@@ -5,10 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // Addresses that cannot be such a table are ignored. The tags are four letters, in the order in
 // which they stand in memory.
 void psx_qv_note_wood_batch_ot(uint32_t address);
@@ -17,5 +13,3 @@ uint32_t psx_qv_wood_batch_ot(void);  // the tagged one that matters most, else 
 
 void psx_qv_note_sibling_ot_hint(uint32_t address);
 uint32_t psx_qv_sibling_ot_hint(void);
-
-PSX_C_END

@@ -4,10 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // How a backdrop is stretched over the wider picture. Percentages of 0 mean: by the aspect.
 extern uint32_t g_ws_bd_stretch_on;
 extern uint32_t g_ws_bd_stretch_pct;
@@ -39,10 +35,6 @@ void gpu_ws_restore_linked_list_rank(int32_t rank);
 // JSON object, without braces. Returns the length.
 int psx_ws_backdrop_ring_json(char* text, int size);
 
-PSX_C_END
-
-#ifdef __cplusplus
-
 struct DrawCommand;
 
 // Which part of a shape is stretched over the margins of a native-wide picture, when nothing else
@@ -56,5 +48,3 @@ extern uint64_t g_ws_world_frame;
 // All that is drawn now is backdrop, since the game draws its world later (see
 // nw_phase_backdrop).
 bool ws_comes_before_world();
-
-#endif

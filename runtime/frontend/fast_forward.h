@@ -2,14 +2,8 @@
 // thread only.
 #pragma once
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // How much faster than the console; below 0: as fast as the host can.
 double manual_fast_forward_multiplier(void);
-
-PSX_C_END
 
 void toggle_fast_forward_lock();  // and tells the player
 

@@ -2,14 +2,8 @@
 // only.
 #pragma once
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 extern int g_turbo_audio_sink_enabled;
 extern int g_turbo_audio_sink_active;
-
-PSX_C_END
 
 // Once a frame: mutes and sinks as the frame wants it, and moves the sound on.
 void pump_frame_audio(bool film_is_skipped, bool load_is_accelerated, bool fast_forward);

@@ -5,8 +5,6 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 // When the next frame is due, in ticks of the performance counter; 0: the next wait begins anew.
 struct FramePacer {
     uint64_t deadline = 0;
@@ -14,8 +12,6 @@ struct FramePacer {
 };
 
 extern FramePacer g_frame_pacer;  // the game's
-
-PSX_C_BEGIN
 
 // Set after repeated slow presents; from then on no renderer gets a swap interval.
 extern int g_present_vsync_disabled;
@@ -69,5 +65,3 @@ uint32_t psx_host_deadline_sleep_us(uint64_t now, uint64_t deadline, uint64_t fr
 inline int psx_build_idle_wait_configure(void) {
     return -1;
 }
-
-PSX_C_END

@@ -6,9 +6,6 @@
 #include <stdint.h>
 
 #include "core/time/frame_count.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // The callback for gpu_set_vblank_callback.
 void sdl_vblank_present(void);
@@ -16,10 +13,6 @@ void sdl_vblank_present(void);
 // A new session starts: forgets the schedule and what was presented last.
 void present_session_reset(void);
 
-PSX_C_END
-
-#ifdef __cplusplus
 // The game stood still, or has jumped to another moment: clocks, counters and detectors begin anew,
 // so that it neither races nor takes old for new.
 void frontend_was_interrupted();
-#endif

@@ -4,18 +4,12 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 extern int g_turbo_loads_enabled;
 extern uint64_t g_turbo_loads_frames;  // frames that ran accelerated
 
 // How films are skipped, for the debug server. Each pointer may be null.
 void debug_get_fmv_config(int* skip, uint32_t* total_table, uint32_t* movie_id, int* no_xa_hold,
                           const char** config_path);
-
-PSX_C_END
 
 // Each decides for the frame that begins. Skipping a film also presses what ends it, so it comes
 // after the pads were sampled.

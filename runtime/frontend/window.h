@@ -3,13 +3,9 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 struct SDL_Window;
 
 enum { WINDOWED = 0, FULLSCREEN_DESKTOP = 1, FULLSCREEN_EXCLUSIVE = 2 };
-
-PSX_C_BEGIN
 
 // What an OpenGL window needs; before it is created.
 void configure_core_gl_context_attributes(void);
@@ -58,5 +54,3 @@ void psx_outlive_x_errors(void);
 bool psx_window_is_gone(SDL_Window* window);
 
 void psx_destroy_window(SDL_Window* window);  // also one that is gone already
-
-PSX_C_END

@@ -6,9 +6,6 @@
 #include <stdint.h>
 
 #include "gpu/draw_command.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 extern int g_backdrops_watched;    // while pictures are wide
 extern uint64_t g_backdrop_frame;  // the last one whose wall is known
@@ -27,8 +24,6 @@ typedef struct BackdropFindings {
     uint32_t evaluations, early_frames;
 } BackdropFindings;
 BackdropFindings backdrop_findings(void);
-
-PSX_C_END
 
 // For each drawing command as the guest wrote it, until g_backdrop_frame is this frame. `counts`:
 // it may be a piece of such a wall.

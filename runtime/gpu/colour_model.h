@@ -4,8 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 enum { SCREEN_RAW = 0, SCREEN_CRT, SCREEN_COMPOSITE, SCREEN_TRINITRON };
 
 typedef struct ColorLutParams {
@@ -16,8 +14,6 @@ typedef struct ColorLutParams {
 
 typedef struct ColorLut ColorLut;
 
-PSX_C_BEGIN
-
 // "raw", "crt", "composite" or "trinitron". 0 for any other name, and `kind` stays.
 int screen_kind_from_name(const char* name, int* kind);
 
@@ -26,5 +22,3 @@ ColorLut* color_lut_create(const ColorLutParams* params);
 void color_lut_destroy(ColorLut* table);
 int color_lut_is_passthrough(const ColorLut* table);  // SCREEN_RAW: each channel merely widened
 void color_lut_map555(const ColorLut* table, uint16_t color, uint8_t* r, uint8_t* g, uint8_t* b);
-
-PSX_C_END

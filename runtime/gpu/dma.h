@@ -5,8 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 enum {
     DMA_MDEC_IN,
     DMA_MDEC_OUT,
@@ -17,8 +15,6 @@ enum {
     DMA_CLEAR_TABLE,  // writes an empty ordering table
     DMA_CHANNELS
 };
-
-PSX_C_BEGIN
 
 void dma_init(void);
 
@@ -59,5 +55,3 @@ int dma_gpu_linked_list_active(void);
 extern int32_t g_dma_cur_ch;  // -1 outside a transfer
 extern uint32_t g_dma_cur_madr, g_dma_cur_bcr;
 extern uint32_t g_dma_initiator_pc;  // guest code that started it
-
-PSX_C_END

@@ -6,8 +6,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 #define DMA_LIST_END 0xFFFFFFu
 
 enum { DMA_LIST_IDLE, DMA_LIST_HEADER, DMA_LIST_BEGIN_NODE, DMA_LIST_EMIT };
@@ -44,8 +42,6 @@ typedef struct DmaListOps {
     uint32_t (*pass_empty)(void* context, uint32_t* node, uint32_t most);
 } DmaListOps;
 
-PSX_C_BEGIN
-
 void dma_gpu_ll_start(DmaListWalk* walk, uint32_t address, uint32_t max_nodes);
 void dma_gpu_ll_cancel(DmaListWalk* walk);
 
@@ -59,5 +55,3 @@ void dma_gpu_ll_advance(DmaListWalk* walk, uint32_t cycles, const DmaListOps* op
 // is the distance to that header. It holds while nobody writes to the list.
 uint32_t dma_gpu_ll_cycles_to_end(const DmaListWalk* walk, uint32_t limit, const DmaListOps* ops,
                                   void* context, int (*peek)(uint32_t address, uint32_t* word));
-
-PSX_C_END

@@ -7,8 +7,6 @@
 #include <stddef.h>
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 #define VRAM_WIDTH 1024
 #define VRAM_HEIGHT 512
 #define VRAM_BYTES (VRAM_WIDTH * VRAM_HEIGHT * 2)
@@ -28,8 +26,6 @@ typedef struct GpuDisplayInfo {
     uint32_t depth24;       // 1: three bytes a pixel
     uint32_t blanked;       // 1: the display is switched off
 } GpuDisplayInfo;
-
-PSX_C_BEGIN
 
 void gpu_init(void);
 // 1 PAL, 0 NTSC: what the display starts with, and shows from now on.
@@ -70,5 +66,3 @@ int gpu_cosim_dump(char* text, int size);
 
 // VBlanks forced on a guest that polls GPUSTAT without end (PSX_POLLHACK_VBLANK=1).
 extern uint64_t g_pollhack_vblank_count;
-
-PSX_C_END

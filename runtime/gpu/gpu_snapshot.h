@@ -5,10 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 uint32_t gpu_snapshot_bytes(void);
 // `buffer` has gpu_snapshot_bytes() bytes. 1 on success.
 int gpu_snapshot_write(void* buffer);
@@ -26,5 +22,3 @@ int gpu_cosim_snapshot_write(void* buffer);
 int gpu_pass_checkpoint_save(void);
 void gpu_pass_checkpoint_restore(void);
 uint64_t gpu_pass_state_hash(void);
-
-PSX_C_END

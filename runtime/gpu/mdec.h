@@ -6,8 +6,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 // As the debug server prints it.
 typedef struct MdecState {
     uint32_t command, expected_halfwords, input_count, output_size, output_pos;
@@ -17,8 +15,6 @@ typedef struct MdecState {
     uint32_t decode_input_pos, decode_input_end;
     uint32_t dma_in_words, dma_out_words, dma_read_underflows;
 } MdecState;
-
-PSX_C_BEGIN
 
 void mdec_init(void);
 
@@ -60,5 +56,3 @@ uint32_t mdec_snapshot_bytes(void);
 int mdec_snapshot_write(void* buffer);
 int mdec_snapshot_validate(const void* data, uint32_t length);
 int mdec_snapshot_read(const void* data, uint32_t length);
-
-PSX_C_END

@@ -8,9 +8,6 @@
 #include <stdint.h>
 
 #include "gpu/gpu_ports.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // 0 raw, 1 crt, 2 composite, 3 trinitron; anything else counts as 0. PSX_SCREEN goes before it.
 void gpu_set_screen_kind(int kind);
@@ -46,5 +43,3 @@ void gpu_depth24_upload_span_reset(void);
 // True while a movie's picture changes size and the last whole frame should stay on screen.
 int gpu_depth24_present_hold_tick(void);
 void gpu_depth24_on_savestate_loaded(void);
-
-PSX_C_END

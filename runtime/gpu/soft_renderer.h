@@ -7,11 +7,7 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 struct DrawCommand;
-
-PSX_C_BEGIN
 
 // Binds VRAM and resets the guest's drawing state. What the player chose stays: scale and filter.
 void sw_renderer_init(uint16_t* vram);
@@ -48,5 +44,3 @@ void sw_vram_transfer_out(int x, int y, int w, int h, uint16_t* pixels);
 
 void sw_render_display(uint32_t* out, int stride, int x, int y, int w, int h);
 void sw_render_display_hires(uint32_t* out, int stride, int x, int y, int w, int h);
-
-PSX_C_END

@@ -6,10 +6,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // For every list that DMA walks, before it does.
 void gpu_ws_prepass_linked_list(uint32_t list_address);
 void gpu_ws_forget_ui_parts(void);
@@ -67,5 +63,3 @@ typedef struct UiItem {
 // 0: there are no more. Of what was left out, only the first eight are kept.
 int gpu_ws_ui_item_at(uint32_t index, UiItem* item);
 int gpu_ws_ui_left_out_at(uint32_t index, UiItem* item);
-
-PSX_C_END

@@ -5,10 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // The frontend step; start-up installs it once.
 void gpu_set_vblank_callback(void (*present)(void));
 
@@ -31,5 +27,3 @@ void gpu_vblank_release_present_flush_guard(void);
 // being drawn, and in the last one that set any.
 extern int32_t g_doff_min_this, g_doff_max_this, g_doff_cnt_this;
 extern int32_t g_doff_min_last, g_doff_max_last, g_doff_cnt_last;
-
-PSX_C_END

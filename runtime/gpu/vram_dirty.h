@@ -5,10 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 extern uint8_t g_psx_vram_dirty_tracking;
 
 // Starts with every row marked, so that the first copy is whole.
@@ -28,5 +24,3 @@ const uint64_t* gpu_vram_dirty_mask(void);
 
 // PSX_NET_VRAM_DIRTY_VERIFY: compare the row-wise copy with the whole VRAM.
 int gpu_vram_dirty_verify_enabled(void);
-
-PSX_C_END

@@ -2,11 +2,8 @@
 #pragma once
 
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
 
 #define CPU_SECTION_BYTES 524u
-
-PSX_C_BEGIN
 
 // Makes the record the CPU at its reset vector and introduces it to the memory bus and the
 // interrupt controller, which keep pointers into it.
@@ -16,5 +13,3 @@ void psx_cpu_power_on(CPUState* cpu);
 // words.
 void psx_cpu_section_write(const CPUState* cpu, void* buffer);
 void psx_cpu_section_read(CPUState* cpu, const void* data);
-
-PSX_C_END

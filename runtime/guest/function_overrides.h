@@ -7,12 +7,9 @@
 #include <stdint.h>
 
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
 
 #define FUNC_OVERRIDES 128
 #define FUNC_OVERRIDE_GUARDS 4  // words
-
-PSX_C_BEGIN
 
 // Works on the guest's registers like the function it replaces. 0: declined, the guest code runs.
 typedef int (*FuncOverride)(CPUState* cpu);
@@ -71,5 +68,3 @@ int func_override_get(int index, FuncOverrideInfo* info);  // 0: no such overrid
 // The same, each part to its own place; null ones are skipped.
 int func_override_get_ex(int index, char* name, size_t name_size, uint32_t* address, uint64_t* hits,
                          uint64_t* misses, int* guard_count, int* cycles);
-
-PSX_C_END

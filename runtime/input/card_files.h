@@ -5,8 +5,7 @@
 #pragma once
 
 #include <stdint.h>
-
-#include "support/c_linkage.h"
+#include <string>
 
 enum { CARD_BYTES = 0x20000, CARD_SECTOR_BYTES = 128, CARD_SECTORS = 1024, CARD_BLOCKS = 15 };
 
@@ -31,8 +30,6 @@ typedef int (*MemcardDecoder)(int slot, const uint8_t* image, const uint8_t* ext
 typedef int (*MemcardEncoder)(int slot, const uint8_t* image, uint8_t* out, uint32_t capacity);
 
 enum { MEMCARD_SAVED = 0, MEMCARD_WRITE_FAILED = -1, MEMCARD_WRITE_REFUSED = -2 };
-
-PSX_C_BEGIN
 
 // Loads the cards, or makes and formats them. `options` may be null: both cards, default names.
 void memcard_init_slots(const char* folder, const MemcardOptions* options);
@@ -97,11 +94,5 @@ int memcard_debug_info(int slot, const char** path, uint8_t magic[2], int* prese
 // Copies from the card up to its end and returns the number of bytes.
 uint32_t memcard_debug_read_buffer(int slot, uint32_t offset, uint32_t size, uint8_t* data);
 
-PSX_C_END
-
-#ifdef __cplusplus
-#include <string>
-
 // Where the slot's card lies when nobody has chosen another file.
 std::string memcard_usual_path(const std::string& folder, int slot);
-#endif

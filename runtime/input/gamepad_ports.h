@@ -5,8 +5,6 @@
 #include <cstdint>
 #include <string>
 
-#include "support/c_linkage.h"
-
 struct SDL_Gamepad;
 struct SDL_Haptic;
 
@@ -33,8 +31,6 @@ struct PlayerInput {
 
 extern PlayerInput g_players[2];
 
-PSX_C_BEGIN
-
 // Opens what was plugged in, gives up what is gone, and plugs the console's pads in anew: they
 // forget what the game has set up.
 void refresh_player_devices(void);
@@ -43,8 +39,6 @@ void refresh_player_devices(void);
 bool gamepad_waits_for_port(int port);
 
 bool psx_controller_name_is_wheel(const char* name);
-
-PSX_C_END
 
 void close_player(PlayerInput& player);  // stops its motors first
 

@@ -5,8 +5,6 @@
 #include <cstdint>
 #include <string>
 
-#include "support/c_linkage.h"
-
 enum {
     HOTKEY_FULLSCREEN = 0,
     HOTKEY_TURBO,
@@ -21,8 +19,6 @@ enum {
     HOTKEY_OPEN_LAUNCHER
 };
 
-PSX_C_BEGIN
-
 void host_keymap_load(const char* path);  // null: the built-in keys
 
 // Whether a key event is bound to the hotkey, with exactly its Ctrl, Alt and Shift. A key that the
@@ -34,8 +30,6 @@ bool host_keymap_down(int hotkey, const bool* keys, uint16_t modifiers);
 
 // How the first binding reads; "" for none.
 void host_keymap_label(int hotkey, char* text, size_t size);
-
-PSX_C_END
 
 // A key as config.ini spells it, with its Ctrl, Alt and Shift; "None" for key 0.
 std::string host_keymap_text(uint32_t key, uint16_t modifiers);

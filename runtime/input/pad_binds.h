@@ -6,11 +6,8 @@
 #include <cstddef>
 
 #include "input/pad_profiles.h"
-#include "support/c_linkage.h"
 
 enum { PAD_BIND_NOTHING = 0, PAD_BIND_BUTTON, PAD_BIND_AXIS };  // with SDL's number
-
-PSX_C_BEGIN
 
 // Reads the file anew. The others read it only when it is another one than the last time.
 void bui_pad_binds_init(const PadLayout* layout, const char* path);
@@ -41,5 +38,3 @@ int bui_pad_binds_deadzone(const PadLayout* layout, const char* path, const char
 
 // The file of this name beside another.
 void bui_pad_binds_sibling_path(const char* path, const char* file, char* sibling, size_t size);
-
-PSX_C_END

@@ -6,7 +6,6 @@
 #include <functional>
 
 #include "input/gamepad_map.h"
-#include "support/c_linkage.h"
 
 struct PlayerInput;
 struct GamepadState;
@@ -19,16 +18,12 @@ enum {
     SHORTCUT_FAST_FORWARD_TOGGLE
 };
 
-PSX_C_BEGIN
-
 int dev_any_input_enabled(void);  // PSX_DEV_INPUT: any device plays for player 1
 
 bool hotkey_shortcut_down(int shortcut, int code);
 
 // How far a stick moves at once when it leaves the dead zone; 0 to 32767.
 void psx_input_set_response_floor(int floor);
-
-PSX_C_END
 
 // ---- One gamepad ----
 

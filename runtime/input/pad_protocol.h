@@ -6,9 +6,6 @@
 #include <stdint.h>
 
 #include "input/console_pads.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // ---- From the host ----
 
@@ -67,5 +64,3 @@ static inline int sio_pad_on_multitap(int port) {
     (void)port;
     return 0;
 }
-
-PSX_C_END

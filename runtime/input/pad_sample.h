@@ -5,7 +5,6 @@
 #include <stdint.h>
 
 #include "input/console_pads.h"
-#include "support/c_linkage.h"
 
 typedef struct PsxNetPad {
     uint16_t buttons;   // active low: 0xFFFF is nothing pressed
@@ -14,13 +13,9 @@ typedef struct PsxNetPad {
     uint8_t valid;      // 1 when the record holds a sample
 } PsxNetPad;
 
-PSX_C_BEGIN
-
 // Snaps stick noise around the centre and replaces unknown types, so that every peer sees the same
 // bytes. Null is ignored.
 void psx_netplay_normalize_pad(PsxNetPad* record);
 
 // Feeds the record to the pad on a serial port (0 or 1); other ports and null are ignored.
 void psx_pad_apply_to_sio(int port, const PsxNetPad* record);
-
-PSX_C_END

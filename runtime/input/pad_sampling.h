@@ -5,7 +5,6 @@
 #include <cstdint>
 
 #include "input/pad_sample.h"
-#include "support/c_linkage.h"
 
 struct PlayerInput;
 
@@ -19,8 +18,6 @@ struct InputContext {
     bool input_guard;
     bool ui_capture;
 };
-
-PSX_C_BEGIN
 
 bool pad_ext_live(const InputContext* context);  // whether the mouse may play
 
@@ -45,8 +42,6 @@ bool capture_pad_slot_exclusive(int port, PsxNetPad* record);
 
 // What a mod makes of the local player's record before the other players get it.
 void transform_match_pad(int port, PsxNetPad* record);
-
-PSX_C_END
 
 // The buttons that a player holds on whatever plays for them, active low and without sticks: the
 // one answer for the game's pads and for menus. `keys` is g_host_input.free, or less of it.

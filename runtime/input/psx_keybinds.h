@@ -8,14 +8,10 @@
 #include <string>
 #include <string_view>
 
-#include "support/c_linkage.h"
-
 enum { HOST_KEYS = 512, KEYBIND_PLAYERS = 5, KEYBIND_ACTIONS = 24 };
 
 // Codes of keys: 0 is none, 1 to 511 are SDL's scancodes, then the mouse buttons from the left one.
 enum { MOUSE_KEY_FIRST = 513, MOUSE_KEY_LAST = 517 };
-
-PSX_C_BEGIN
 
 // ---- The file ----
 
@@ -72,8 +68,6 @@ int psx_keybinds_dpad_active(const bool* keys, int player);
 
 // The keys without those that are kept away from player 1.
 void psx_keybinds_host_keys(const bool* keys, bool free_keys[HOST_KEYS]);
-
-PSX_C_END
 
 // A code as files spell it, and back; 0 is "None", and so is every unknown name.
 std::string key_name(int code);

@@ -4,10 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 void sio_init(void);  // the port at power-on, with nothing plugged in
 
 uint32_t sio_read(uint32_t address);
@@ -38,5 +34,3 @@ int sio_hold_present_for_card(void);
 // many steps, STAT, CTRL, whether a card is being read or written.
 void sio_get_freeze_diag(int* irq_pending, int* countdown, uint16_t* stat, uint16_t* ctrl,
                          uint32_t* card_active);
-
-PSX_C_END

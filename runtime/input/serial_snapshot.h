@@ -4,19 +4,13 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 // Where the parts of the section end, for telling which one differs.
 typedef struct SioSnapshotEnds {
     uint32_t registers, pads, cards, pace, total;
 } SioSnapshotEnds;
-
-PSX_C_BEGIN
 
 uint32_t sio_snapshot_bytes(void);
 int sio_snapshot_write(void* buffer);
 int sio_snapshot_validate(const void* data, uint32_t length);
 int sio_snapshot_read(const void* data, uint32_t length);
 void sio_snapshot_section_ends(SioSnapshotEnds* ends);
-
-PSX_C_END

@@ -3,12 +3,8 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 struct JogconHaptic;
 struct SDL_Joystick;
-
-PSX_C_BEGIN
 
 // The player's setting.
 void psx_jogcon_ffb_set_player_enabled(int on);
@@ -22,5 +18,3 @@ void psx_jogcon_haptic_close(JogconHaptic* haptic);
 void psx_jogcon_haptic_play(JogconHaptic* haptic, int16_t constant, int16_t spring,
                             uint32_t milliseconds);
 void psx_jogcon_haptic_stop(JogconHaptic* haptic);
-
-PSX_C_END

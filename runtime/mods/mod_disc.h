@@ -4,10 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // From here on the changes of the committed plan show on the disc.
 void mod_runtime_enable_disc_patches(void);
 
@@ -27,5 +23,3 @@ int mod_runtime_read_cdda_sector(uint32_t lba, uint8_t* sector, int capacity, ui
 
 // The disc that a mod wants in the drive, 0 for none; `*allowed` tells whether it may change now.
 int mod_runtime_disc_request(int* allowed);
-
-PSX_C_END

@@ -11,7 +11,6 @@
 
 #include "launcher/launcher_api.h"
 #include "mods/plan.h"
-#include "support/c_linkage.h"
 
 struct PsxLobbyMatchCaps;
 
@@ -106,9 +105,5 @@ std::vector<std::string> mod_registered_plugin_ids();
 
 }  // namespace TessaruneV4
 
-PSX_C_BEGIN
-
 void mod_runtime_activate_plugins(void);
 const char* mod_runtime_activation_error(void);  // null: all went well
-
-PSX_C_END

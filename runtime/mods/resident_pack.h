@@ -5,8 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 typedef struct PSXResidentPack PSXResidentPack;
 typedef struct PSXResidentSink PSXResidentSink;  // a pack while it is being made
 
@@ -33,8 +31,6 @@ typedef struct PSXResidentSpec {
     void* user;
     uint32_t keep;  // older packs of this format that stay in the cache; 0: 3
 } PSXResidentSpec;
-
-PSX_C_BEGIN
 
 // Null when it failed. The pack lives until the next one with this title and format is prepared.
 PSXResidentPack* psx_resident_prepare(const PSXResidentSpec* spec);
@@ -78,5 +74,3 @@ void psx_resident_record(const char* op, int32_t file, uint32_t lba, uint32_t by
 int psx_resident_status_json(char* buffer, int capacity);
 int psx_resident_events_json(char* buffer, int capacity, uint64_t first_frame, uint64_t last_frame,
                              uint32_t most);
-
-PSX_C_END

@@ -7,7 +7,6 @@
 
 #include "guest/cpu_state.h"
 #include "input/pad_sample.h"
-#include "support/c_linkage.h"
 
 enum { PSX_NET_TRANSPORT_AUTO = 0, PSX_NET_TRANSPORT_ICE, PSX_NET_TRANSPORT_LAN };
 
@@ -40,8 +39,6 @@ typedef struct PsxNetplayConfig {
     char bind[64];  // address:port to listen on
     char peer[64];  // address:port of the other player
 } PsxNetplayConfig;
-
-PSX_C_BEGIN
 
 // Configuration -------------------------------------------------------------------------------
 
@@ -146,5 +143,3 @@ int psx_netplay_local_view(void);
 int psx_netplay_local_view_shed(void);
 void psx_netplay_local_view_clear(void);
 void psx_netplay_present_local_view(void);
-
-PSX_C_END

@@ -5,10 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 int psx_start_bisect_enabled(void);
 int psx_start_bisect_no_gc_update_in_admit(void);
 int psx_start_bisect_no_tiphold_capture(void);
@@ -23,5 +19,3 @@ void psx_start_bisect_log(const char* path, uint32_t frame, int device, int capt
 int psx_start_consumer_enabled(void);
 uint32_t psx_start_consumer_offline_frame(void);  // 1, 2, 3 ...; 0 while the trace is off
 void psx_start_consumer_note(int slot, uint32_t frame, uint16_t buttons);
-
-PSX_C_END

@@ -4,8 +4,6 @@
 // console's (N from 1 to 32), or one of the names below.
 #pragma once
 
-#include "support/c_linkage.h"
-
 enum {
     RESOLUTION_NOT_GIVEN = 0,
     RESOLUTION_NATIVE = 1,
@@ -23,8 +21,6 @@ struct ResolutionPreset {
 
 enum { RESOLUTION_PRESETS = 41 };
 
-PSX_C_BEGIN
-
 extern const ResolutionPreset k_psx_ir_presets[RESOLUTION_PRESETS];
 
 // Reads a preset's name or a number of lines.
@@ -33,5 +29,3 @@ const char* psx_ir_label_for(int code);  // null for a code that is no preset
 
 // Reads a factor such as "1.5" or "2x" as thousandths, 1000 to 4000. 0 for anything else.
 int psx_ss_parse_milli(const char* text);
-
-PSX_C_END

@@ -7,8 +7,6 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 struct AudioRequest {
     int32_t rate;
     int32_t format;  // SDL's number of a sample format
@@ -24,8 +22,6 @@ enum AudioDeviceState {
     AUDIO_DEVICE_PLAYS,
     AUDIO_DEVICE_MISSING  // the owner goes on looking for one
 };
-
-PSX_C_BEGIN
 
 void psx_sdl_audio_open(const AudioRequest* request);
 void psx_sdl_audio_close(void);  // does nothing when none is open
@@ -44,5 +40,3 @@ void psx_sdl_audio_set_paused(bool paused);
 int psx_sdl_audio_queue(const void* pcm, int bytes);  // 0, or -1
 uint32_t psx_sdl_audio_queued_size(void);             // bytes
 void psx_sdl_audio_clear(void);
-
-PSX_C_END

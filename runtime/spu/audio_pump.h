@@ -4,8 +4,6 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 struct AudioOutputStats {
     double fill_ms, target_ms;
     uint64_t underruns, overflow_drops;  // frames; calls in legacy mode
@@ -29,8 +27,6 @@ struct FrameAudio {
     bool flush_requested =
         false;  // after a state load: the pump drops what is queued and clears this
 };
-
-PSX_C_BEGIN
 
 extern FrameAudio g_frame_audio;
 
@@ -62,5 +58,3 @@ int psx_audio_out_stats(AudioOutputStats* stats);
 void psx_audio_sync_set_enabled(int on);
 int psx_audio_sync_enabled(void);
 int psx_audio_sync_target(int buffer_ms);  // 80 while it is on, else the argument
-
-PSX_C_END

@@ -4,10 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // No sample before this guest cycle raises the interrupt. 0: not known.
 uint64_t spu_irq_free_until(void);
 
@@ -15,5 +11,3 @@ void spu_foresee_irq(void);
 
 // A register or sound RAM was written.
 void spu_forget_irq_forecast(void);
-
-PSX_C_END

@@ -4,10 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // Copies the samples: whole 16-byte blocks, 512 KiB at most. A bank in use takes only the same
 // again.
 int spu_register_sample_bank(uint32_t bank, const void* data, uint32_t bytes);
@@ -22,5 +18,3 @@ int spu_private_voice_play(uint32_t voice, uint32_t bank, const void* registers,
 void spu_private_voice_stop(uint32_t voice_mask);
 int spu_private_voice_volume(uint32_t voice, int16_t left, int16_t right);
 uint32_t spu_private_voice_active(void);  // a mask
-
-PSX_C_END

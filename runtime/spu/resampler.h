@@ -5,8 +5,6 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 struct ResamplerConfig {
     int32_t channels;  // 1 or 2
     double input_rate, output_rate;
@@ -47,8 +45,6 @@ struct Resampler {
     ResamplerStats stats;
 };
 
-PSX_C_BEGIN
-
 extern Resampler sdl_audio_buf;  // the one between game and host
 
 void rab_config_defaults(ResamplerConfig* config);
@@ -71,5 +67,3 @@ void rab_resume_after_sink(Resampler* resampler);
 
 double rab_fill_ms(const Resampler* resampler);
 void rab_get_stats(const Resampler* resampler, ResamplerStats* stats);
-
-PSX_C_END

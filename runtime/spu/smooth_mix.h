@@ -5,7 +5,7 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
+#include "spu/spu_voices.h"
 
 typedef struct SpuSmoothInfo {
     int32_t enabled, proven;
@@ -14,8 +14,6 @@ typedef struct SpuSmoothInfo {
     char reason[160];                      // why it was given up last
 } SpuSmoothInfo;
 
-PSX_C_BEGIN
-
 // The player's setting, before spu_init. PSX_AUDIO_SHADOW goes before it.
 void spu_shadow_set_enabled(int on);
 int spu_shadow_enabled(void);
@@ -23,12 +21,6 @@ int spu_shadow_enabled(void);
 void spu_shadow_reset(void);  // spu_init calls it
 
 void spu_shadow_get_info(SpuSmoothInfo* info);
-
-PSX_C_END
-
-#ifdef __cplusplus
-
-#include "spu/spu_voices.h"
 
 // Of the block of sound being mixed: the voices' sum by side and frame, in the console's units.
 struct SpuSmoothMix {
@@ -40,5 +32,3 @@ extern SpuSmoothMix g_spu_smooth;
 
 // The mixer shows every finished block; it may come back changed.
 void spu_smooth_process(int16_t (*block)[2], uint32_t frames);
-
-#endif

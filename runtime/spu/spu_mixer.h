@@ -4,15 +4,11 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 typedef struct SpuMixerStats {
     uint64_t frames, sounding_frames;
     int32_t last_peak, peak;                    // of the last block, and ever
     uint64_t cd_pushed, cd_dropped, cd_missed;  // frames
 } SpuMixerStats;
-
-PSX_C_BEGIN
 
 void spu_catch_up(void);  // mixes up to the present guest cycle
 
@@ -36,5 +32,3 @@ void spu_set_pcm_overlay(void (*overlay)(int16_t* frames, uint32_t count));
 
 SpuMixerStats spu_mixer_stats(void);
 void spu_mixer_reset(void);  // spu_init calls it
-
-PSX_C_END

@@ -5,11 +5,7 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 enum { SPU_RAM_BYTES = 0x80000 };
-
-PSX_C_BEGIN
 
 void spu_init(void);
 
@@ -27,5 +23,3 @@ uint32_t spu_get_ram_bytes(void);  // the same number
 
 // Copies sound RAM without any effect on the console; returns the bytes that exist there.
 uint32_t spu_ram_peek(uint32_t position, void* bytes, uint32_t length);
-
-PSX_C_END

@@ -5,10 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 uint32_t spu_snapshot_bytes(void);
 int spu_snapshot_len_ok(uint32_t length);
 int spu_snapshot_write(void* buffer);
@@ -23,5 +19,3 @@ int spu_cd_snapshot_read(const void* data, uint32_t length);
 // Checksums of the registers, of the voices and of the rest of section 9, to find out in which of
 // them two runs differ.
 void spu_snapshot_part_digests(uint32_t digests[3]);
-
-PSX_C_END

@@ -7,9 +7,6 @@
 #include <stdint.h>
 
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // ---- The safe point, between guest blocks ----
 // `resume_pc` is where the guest goes on; 0 when unknown.
@@ -44,5 +41,3 @@ void psx_selfcheck_note_pad(int port, uint16_t buttons, const uint8_t axes[4], u
 
 // True when the check presses buttons at random, and these are the ones (a 0 bit is pressed).
 bool psx_selfcheck_mash_override(uint16_t* buttons);
-
-PSX_C_END

@@ -7,9 +7,6 @@
 
 #include "guest/cpu_state.h"
 #include "state/hooks.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // ---- Session: the settings first, then configure ----
 
@@ -48,5 +45,3 @@ float psx_rewind_slide(void);  // 0: hidden, 1: fully shown
 
 // The panel's picture, 0xAARRGGBB, which rewind keeps. False, and no picture, while it is hidden.
 bool psx_rewind_overlay_image(const uint32_t** pixels, int* width, int* height);
-
-PSX_C_END

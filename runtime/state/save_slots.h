@@ -9,7 +9,6 @@
 
 #include "guest/cpu_state.h"
 #include "state/hooks.h"
-#include "support/c_linkage.h"
 
 enum { SAVE_SLOTS = 12, SAVE_THUMB_WIDTH = 128, SAVE_THUMB_HEIGHT = 96 };
 
@@ -23,8 +22,6 @@ struct SavestateStatus {
     int32_t last_operation;  // 0: save, 1: load
     int32_t last_slot;
 };
-
-PSX_C_BEGIN
 
 // ---- Session ----
 
@@ -88,5 +85,3 @@ bool savestate_write_slot(int slot, const void* state, size_t size);
 
 // Whether the slot's state fits this session; `reasons` tells why not.
 bool savestate_slot_compatible(int slot, char* reasons, size_t size);
-
-PSX_C_END

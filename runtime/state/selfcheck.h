@@ -7,9 +7,6 @@
 
 #include "guest/cpu_state.h"
 #include "state/hooks.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // Both words as in savestate_configure.
 void psx_selfcheck_init(CPUState* cpu, uint32_t bios_word, uint32_t game_entry);
@@ -22,5 +19,3 @@ void psx_selfcheck_finish_frame(bool hold_off);
 
 // The check takes its snapshot at the safe point, and goes back to it in the frontend's present.
 void psx_selfcheck_flush_load(void);
-
-PSX_C_END

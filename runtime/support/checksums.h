@@ -3,10 +3,8 @@
 #pragma once
 
 #include <stdint.h>
-
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
+#include <filesystem>
+#include <string>
 
 // The running register is inverted neither on entry nor on exit: begin with 0xFFFFFFFF, pass each
 // result on, and complement the last one for the standard CRC-32.
@@ -32,12 +30,6 @@ void psx_sha256_final(PsxSha256* context, uint8_t digest[PSX_SHA256_BYTES]);
 
 void psx_sha256_compute(const void* data, uint64_t size, uint8_t digest[PSX_SHA256_BYTES]);
 
-PSX_C_END
-
-#ifdef __cplusplus
-#include <filesystem>
-#include <string>
-
 // 0 with the digest written; 1 when the file cannot be opened, 2 when reading fails.
 int psx_sha256_file(const std::filesystem::path& path, uint8_t digest[PSX_SHA256_BYTES]);
 
@@ -46,4 +38,3 @@ std::string psx_sha256_text(const uint8_t digest[PSX_SHA256_BYTES]);
 
 // SHA-1 of one buffer as 40 lower-case digits: catalogues of games list it.
 std::string psx_sha1_text(const void* data, uint64_t size);
-#endif

@@ -3,10 +3,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // Of a clock that never jumps.
 uint64_t psx_host_mono_us(void);
 uint64_t psx_host_mono_ms(void);
@@ -14,5 +10,3 @@ uint64_t psx_host_mono_ms(void);
 // Sleep on through interruptions by signals; 0 returns at once.
 void psx_host_sleep_micros(uint64_t microseconds);
 void psx_host_sleep_ms(uint32_t milliseconds);  // 1000 seconds at most
-
-PSX_C_END

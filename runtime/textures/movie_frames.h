@@ -6,8 +6,6 @@
 #include <stddef.h>
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 // Where the film is.
 typedef struct GpuFmvRequest {
     uint64_t guest_cycles;
@@ -24,8 +22,6 @@ typedef struct GpuFmvFrame {
     uint64_t serial;  // advances when the pixels change
 } GpuFmvFrame;
 
-PSX_C_BEGIN
-
 // 1 when there is a picture for this frame of the game (0xAARRGGBB); `shown_width` is what the
 // display shows of it.
 int gpu_fmv_hd_lookup(const uint32_t* pixels, int width, int height, int shown_width,
@@ -35,5 +31,3 @@ void gpu_fmv_hd_shutdown(void);
 void gpu_fmv_hd_stats(uint64_t* hd_frames, uint64_t* queries,
                       uint64_t* misses);          // each may be null
 int gpu_fmv_hd_debug_json(char* text, int size);  // members without braces; length written
-
-PSX_C_END

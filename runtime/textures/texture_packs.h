@@ -9,10 +9,6 @@
 #include <stddef.h>
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // ---- Session ----
 
 int gpu_hd_textures_configure(const char* folder, int replacements, int dump, char* error,
@@ -116,5 +112,3 @@ typedef struct GpuHdTexturesDiag {
 
 void gpu_hd_textures_get_diag(GpuHdTexturesDiag* diag);
 int gpu_hd_textures_debug_uploads_at(int x, int y, char* text, int size);  // entries written
-
-PSX_C_END

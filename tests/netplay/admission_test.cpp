@@ -23,7 +23,6 @@ Session session;
 
 }  // namespace
 
-PSX_C_BEGIN
 int psx_netplay_active() {
     return session.active;
 }
@@ -66,7 +65,6 @@ void psx_netplay_catchup_consume_frame() {
 int gpu_last_frame_vertical_split_screen() {
     return session.split;
 }
-PSX_C_END
 
 namespace {
 

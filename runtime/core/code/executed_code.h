@@ -7,9 +7,6 @@
 
 #include "core/code/code_coherence.h"
 #include "core/memory/memory_bus.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // One bit for each word of the 8 MiB RAM space: bit (address >> 2) & 31 of word address >> 7.
 #define RAM_WORD_BITMAP_WORDS 65536u
@@ -48,5 +45,3 @@ int executed_code_note_store(uint32_t phys);
 int executed_code_in_page(uint32_t page);  // whether any instruction was executed there
 void executed_code_forget_page(uint32_t page);
 void executed_code_reset(void);
-
-PSX_C_END

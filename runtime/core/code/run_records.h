@@ -4,10 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 extern uint64_t g_dirty_ram_blocks_run;       // interpreted runs ended
 extern uint64_t g_dirty_ram_native_handoffs;  // of these, by compiled code taking over
 extern uint64_t g_dirty_pump_max_gap_insns;   // most instructions between two interrupt checks
@@ -70,5 +66,3 @@ typedef struct DirtyRamPcEntry {
 // Filled while the debug server runs; null before the first interpreted dispatch.
 const DirtyRamPcEntry* dirty_ram_pc_table(void);
 DirtyRamPcEntry* dirty_ram_pc_entry(uint32_t phys);  // null when the table is full
-
-PSX_C_END

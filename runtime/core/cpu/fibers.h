@@ -4,10 +4,6 @@
 
 #include <stddef.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 typedef struct PsxFiber PsxFiber;
 
 // Makes the calling thread the first fiber, once.
@@ -21,5 +17,3 @@ void psx_fiber_destroy(PsxFiber* fiber);  // not the current one
 
 // A long jump has left the current fiber for a frame on this one's stack.
 void psx_fiber_landed_on(PsxFiber* fiber);
-
-PSX_C_END

@@ -6,9 +6,6 @@
 #include <stdint.h>
 
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 typedef struct GteOrigin {
     uint32_t id;      // of this record; from 1
@@ -35,5 +32,3 @@ int gte_fg_source_lookup(uint32_t point, uint32_t ids[2]);
 
 // False when it was too long ago. Any thread, while records are not older than a few frames.
 bool gte_fg_source_read(uint32_t id, GteOrigin* origin);
-
-PSX_C_END

@@ -4,10 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // The distance of the projection plane times num / den; 1, 1 is the console's.
 void gte_set_fov_scale(int num, int den);
 uint32_t gte_projection_distance(uint32_t console);  // with that
@@ -39,5 +35,3 @@ typedef struct GteScreenProjection {
 } GteScreenProjection;
 void gte_postfx_projection_enable(int on);
 int gte_postfx_projection_read(GteScreenProjection* out);  // 0: nothing recorded
-
-PSX_C_END

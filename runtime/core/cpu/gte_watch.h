@@ -10,9 +10,6 @@
 
 #include "core/cpu/pgxp.h"
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // Who asks. Each sets its bit when it is switched on and clears it when it is switched off.
 enum {
@@ -33,10 +30,6 @@ enum {
 };
 extern uint32_t g_gte_watches;
 void gte_watch(uint32_t watch, int on);
-
-PSX_C_END
-
-#ifdef __cplusplus
 
 // One vertex on its way through RTPS or RTPT. The command fills it from top to bottom; the hooks
 // may change what stands in it by then, and the command goes on with that.
@@ -102,5 +95,3 @@ int32_t gte_clip_for_eye(const CPUState* cpu, int32_t mac0);
 int32_t gte_watched_clip(CPUState* cpu, int32_t mac0);  // MAC0 after NCLIP; the points are in SXY
 void gte_watched_product(const PgxpMvmva* product);     // after MVMVA
 void gte_watched_command_end(CPUState* cpu, uint32_t command);
-
-#endif

@@ -9,9 +9,6 @@
 
 #include "core/memory/memory_bus.h"
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // Runs the word fetched from `pc`, a branch together with its delay slot.
 // 0: go on at *next. 1: control moved to cpu->pc, or the instruction was refused.
@@ -70,5 +67,3 @@ void dirty_ram_ld_delay_flush(CPUState* cpu);  // the value reaches its register
 void dirty_ram_ld_delay_discard(void);
 void dirty_ram_ld_delay_save(DirtyRamLoadDelay* out);
 void dirty_ram_ld_delay_restore(const DirtyRamLoadDelay* in);
-
-PSX_C_END

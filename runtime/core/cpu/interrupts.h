@@ -5,8 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 enum {
     IRQ_VBLANK = 0,
     IRQ_GPU = 1,
@@ -25,8 +23,6 @@ enum {
 #define PSX_VBLANK_CYCLES_NTSC 564480u
 #define PSX_VBLANK_CYCLES_PAL 677376u
 #define PSX_SPU_SAMPLE_CYCLES 768u
-
-PSX_C_BEGIN
 
 extern uint32_t g_psx_vblank_cycles;  // cycles of a frame; set with the video timing
 extern uint64_t g_vblank_raise_count;
@@ -75,5 +71,3 @@ extern SpuSampleEventStats g_spu_sample_events;
 
 uint64_t interrupts_cosim_hash(uint64_t hash);
 void interrupts_cosim_dump(uint32_t* cycles_since_vblank, uint32_t* in_exception);
-
-PSX_C_END

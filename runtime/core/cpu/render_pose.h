@@ -4,8 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 typedef struct RenderPose {
     uint32_t struct_size;    // sizeof(RenderPose); 0: the game's own view
     int32_t rotation[9];     // row by row; 4096 is 1
@@ -18,13 +16,9 @@ typedef struct RenderPose {
     double exact_rotation[9], exact_translation[3];
 } RenderPose;
 
-PSX_C_BEGIN
-
 void gte_render_pose_set(const RenderPose* pose);
 void gte_render_pose_get(RenderPose* pose);
 
 // Its translation alone.
 void gte_render_view_set(const int32_t view[3]);
 void gte_render_view_get(int32_t view[3]);
-
-PSX_C_END

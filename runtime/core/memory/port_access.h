@@ -5,9 +5,6 @@
 #include <stdint.h>
 
 #include "core/memory/address_map.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 uint32_t mmio_read32(uint32_t phys);
 uint32_t mmio_read16(uint32_t phys);
@@ -21,5 +18,3 @@ void render_pass_mmio_write(uint32_t phys, uint32_t value, uint32_t width);
 
 // Clears the registers that no device keeps: memory control, RAM size, I_STAT and I_MASK.
 void ports_reset(void);
-
-PSX_C_END

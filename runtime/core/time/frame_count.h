@@ -4,10 +4,4 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 extern uint64_t s_frame_count;
-
-PSX_C_END

@@ -5,10 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 extern int g_psx_guest_time_frozen;
 
 // An extra render pass runs (enhance/render_passes.h). Its stores into RAM take the short way, as
@@ -35,5 +31,3 @@ int psx_cycle_uncharged_end(const PsxFrozenTime* saved);
 
 // Guest time reached the deadline while frozen.
 void psx_frozen_time_at_deadline(void);
-
-PSX_C_END

@@ -7,11 +7,8 @@
 #include <stdint.h>
 
 #include "guest/cpu_state.h"
-#include "support/c_linkage.h"
 
 #define PSX_IDLE_COUNTER_SITES 16
-
-PSX_C_BEGIN
 
 extern int g_idle_skip_enabled;   // -1: PSX_IDLE_SKIP decides at the first check
 extern int g_idle_skip_ext;       // the same for counters in memory, PSX_IDLE_SKIP_EXT
@@ -38,5 +35,3 @@ void psx_idle_skip_reset(void);  // after a state load
 
 extern uint64_t g_idle_skip_count, g_idle_skip_cycles;
 extern uint32_t g_idle_skip_last_pc, g_idle_skip_last_quantum;
-
-PSX_C_END

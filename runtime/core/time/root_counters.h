@@ -6,10 +6,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 extern uint32_t g_psx_hblank_cycles;  // cycles of a scan line; set with the video timing
 extern uint64_t g_timer_irq_fired[3];
 
@@ -35,5 +31,3 @@ void timers_set_snapshot(const TimersSnapshot* in);
 // Each pointer may be null; an index above 2 writes nothing.
 void timers_get_debug(uint32_t index, uint32_t* count, uint32_t* target, uint32_t* mode,
                       uint64_t* irq_count);
-
-PSX_C_END

@@ -5,9 +5,6 @@
 #include <stdint.h>
 
 #include "gpu/gpu_ports.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // From now on the software renderer decides what VRAM holds. OpenGL may show a finer picture of it.
 void psx_frontend_netplay_force_sw_gpu(void);
@@ -40,5 +37,3 @@ NetplayPresentGaps netplay_take_present_gaps(void);  // since the last call
 
 // Crops packed rows to the local player's half; 1 when it did, with the width halved.
 int crop_present_to_netplay_local_viewport(uint32_t* pixels, int* width, int rows);
-
-PSX_C_END

@@ -9,8 +9,6 @@
 #include "cdrom/disc_identity.h"
 #include "netplay/netplay.h"
 
-PSX_C_BEGIN
-
 // Returns once the next frame may run; at once without a session. `pad_override` is a button word,
 // or -1 to sample the local devices.
 void netplay_barrier_admit(int pad_override);
@@ -27,8 +25,6 @@ const char* netplay_exit_text(void);
 
 // Shows the local half of a split screen, in the shape that the game's configuration wants.
 void apply_netplay_local_viewport_aspect(int requested);
-
-PSX_C_END
 
 // The player came from the launcher's lobby and goes back there when the session ends. Without this
 // a request to return to it is not followed.

@@ -4,11 +4,7 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 struct BrannicRuntimeUi;
-
-PSX_C_BEGIN
 
 void psx_runtime_menu_init(void);  // once the disc set is known
 void psx_runtime_menu_set_fallback_enabled(int on);
@@ -33,7 +29,5 @@ bool psx_runtime_menu_overlay_image(const uint32_t** pixels, int* width, int* he
 
 // The same of whichever menu is open, this one or that of the save slots.
 bool psx_host_menu_overlay_image(const uint32_t** pixels, int* width, int* height);
-
-PSX_C_END
 
 void run_fallback_menu();  // returns when it is closed

@@ -4,14 +4,8 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 struct BrannicRuntimeUi;
-
-PSX_C_BEGIN
 
 // 0xAARRGGBB. A closed menu still shows its toast.
 void brannic_runtime_ui_render_argb8888(BrannicRuntimeUi* ui, uint32_t* pixels, int width,
                                         int height, int stride_bytes);
-
-PSX_C_END

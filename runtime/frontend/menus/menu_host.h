@@ -10,7 +10,6 @@
 
 #include "frontend/picture/video_settings.h"
 #include "launcher/launcher_api.h"
-#include "support/c_linkage.h"
 
 struct SDL_Window;
 
@@ -50,8 +49,6 @@ struct PsxMenuProvider {
     void (*detach)(void* user);
 };
 
-PSX_C_BEGIN
-
 // Null takes the registration back. 0 for a record of another version.
 int psx_menu_set_provider(const PsxMenuProvider* provider);
 const PsxMenuProvider* psx_menu_provider(void);
@@ -66,8 +63,6 @@ int psx_debug_menu_host_json(char* text, size_t size);
 // Carries out what the menu has asked for: settings, discs, options, leaving. Once a frame, and in
 // pauses.
 void host_pause_service(void);
-
-PSX_C_END
 
 // Attaches a provider, once the OpenGL renderer is up, and parts from it before that ends.
 void brannic_overlay_setup(const char* program, const std::string& game_title);

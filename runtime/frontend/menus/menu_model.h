@@ -13,8 +13,6 @@
 #include <string>
 #include <vector>
 
-#include "support/c_linkage.h"
-
 enum { MENU_TOGGLE = 0, MENU_RANGE, MENU_CHOICE, MENU_ACTION, MENU_TEXT };
 
 // The caller keeps the items and their texts for as long as the model lives.
@@ -97,8 +95,6 @@ struct BrannicRuntimeUi {
     float dim = 150.0f / 255, opacity = 1;  // of what lies behind
 };
 
-PSX_C_BEGIN
-
 // Null without items.
 BrannicRuntimeUi* brannic_runtime_ui_create(const BrannicRuntimeUiDesc* desc);
 void brannic_runtime_ui_destroy(BrannicRuntimeUi* ui);
@@ -162,5 +158,3 @@ int brannic_runtime_ui_status_visible(const BrannicRuntimeUi* ui);
 void brannic_runtime_ui_set_toast(BrannicRuntimeUi* ui, const char* title, const char* body);
 int brannic_runtime_ui_toast_visible(const BrannicRuntimeUi* ui);
 void brannic_runtime_ui_set_backdrop(BrannicRuntimeUi* ui, float dim, float opacity);  // 0 to 1
-
-PSX_C_END

@@ -5,7 +5,6 @@
 #include <cstdint>
 
 #include "frontend/menus/menu_model.h"
-#include "support/c_linkage.h"
 
 enum : uint64_t {
     MENU_ITEM_FULLSCREEN = 1 << 0,
@@ -46,9 +45,5 @@ struct BrannicRuntimeUiStandardDesc {
     int32_t state_slot_max;  // 0: 10
 };
 
-PSX_C_BEGIN
-
 // Null when there would be no items.
 BrannicRuntimeUi* brannic_runtime_ui_create_standard(const BrannicRuntimeUiStandardDesc* desc);
-
-PSX_C_END

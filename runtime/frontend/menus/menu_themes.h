@@ -3,8 +3,6 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 struct ThemeColor {
     float r, g, b, a = 1;
 };
@@ -31,12 +29,8 @@ struct LauncherTheme {
     int32_t crt_scanlines;
 };
 
-PSX_C_BEGIN
-
 // Null or an unknown name gives the default theme.
 const LauncherTheme* launcher_theme_by_name(const char* system);
-
-PSX_C_END
 
 // 0xAARRGGBB, with `opacity` from 0 to 255 for an opaque colour.
 uint32_t theme_argb(const ThemeColor& color, int opacity = 255);

@@ -6,11 +6,8 @@
 #include <cstdint>
 
 #include "frontend/hooks.h"
-#include "support/c_linkage.h"
 
 struct SDL_Renderer;
-
-PSX_C_BEGIN
 
 // A line that stays, and two below it. Null or "" removes a line; the second returns 0 when nothing
 // changed.
@@ -36,8 +33,6 @@ float host_osd_margin(int output_height);
 
 // Draws all of it, and the panels of rewind and menus, through SDL's renderer.
 void host_osd_draw_sdl(SDL_Renderer* renderer);
-
-PSX_C_END
 
 // An image that lies over the game's picture: its pixels, and its place in the picture.
 struct OsdOverlay {

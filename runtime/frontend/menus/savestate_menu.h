@@ -4,10 +4,6 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // ---- The picture ----
 
 // Slots count from 0 to 11.
@@ -23,8 +19,6 @@ int psx_savestate_menu_needs_present(void);  // it is open
 // 640 x 480 pixels, 0xAARRGGBB, valid until the next call. False, and no picture, while it is
 // closed.
 bool psx_savestate_menu_overlay_image(const uint32_t** pixels, int* width, int* height);
-
-PSX_C_END
 
 // ---- The menu ----
 

@@ -3,14 +3,8 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // From the debug server: as the calls for mods, but at once. False when the aspect is refused.
 bool psx_debug_display_aspect(uint32_t width, uint32_t height, int adaptive);
-
-PSX_C_END
 
 void fit_aspect_to_window();  // once a frame; does nothing unless a mod asked for it
 

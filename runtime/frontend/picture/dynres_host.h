@@ -5,10 +5,6 @@
 
 #include <stddef.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // After the renderer and its scale are set, and after every change of them.
 void dynres_setup(void);
 
@@ -19,5 +15,3 @@ int psx_dynres_force(int level);  // 0 gives it free again; the level, or -1 whi
 void psx_dynres_summary(int* enabled, int* level, int* floor, int* ceiling);  // each may be null
 double psx_dynres_load(void);  // of the last moments; 1 is all the time that there is
 int psx_dynres_status_json(char* text, size_t size);  // members without braces; the length
-
-PSX_C_END

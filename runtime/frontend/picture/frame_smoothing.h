@@ -6,13 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 void psx_smooth_60fps_set(int on);
-
-PSX_C_END
 
 // A new picture after one that was shown twice becomes the mean of both; cuts stay sharp. A frame
 // that is not `eligible` ends the comparison.

@@ -3,11 +3,8 @@
 #pragma once
 
 #include "settings/resolution_words.h"
-#include "support/c_linkage.h"
 
 struct SDL_Window;
-
-PSX_C_BEGIN
 
 // Takes the session's resolution from the settings and what a mod asks for.
 void session_internal_resolution(void);
@@ -26,5 +23,3 @@ void apply_internal_resolution(int display_lines);
 
 int psx_resolve_internal_scale_ss_cap(int code, int reference_lines, int display_lines,
                                       int max_scale, int supersample_milli, int max_lines);
-
-PSX_C_END

@@ -5,8 +5,6 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 struct FrameInterpolationSchedule {
     double phase_end;  // when the next guest frame is expected
     double next_present;
@@ -22,8 +20,6 @@ struct FrameFlipTracker {
     uint32_t cadence;  // 1 to 4
     uint32_t flips;
 };
-
-PSX_C_BEGIN
 
 void frame_interpolation_schedule_reset(FrameInterpolationSchedule* schedule);
 
@@ -49,5 +45,3 @@ void frame_flip_tracker_reset(FrameFlipTracker* tracker);
 // Counts one VBlank. Gives the share of the picture's time that has passed, before it and after it.
 uint32_t frame_flip_tracker_vblank(FrameFlipTracker* tracker, int flipped, double* phase,
                                    double* next_phase);
-
-PSX_C_END

@@ -6,8 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 // Who shows the pictures, by RENDERER_...; 0: nobody.
 constexpr uint32_t presenter_number(int renderer) {
     return uint32_t(renderer) + 1;
@@ -30,8 +28,6 @@ struct VideoTelemetrySnapshot {
     uint32_t output_width, output_height;
     uint32_t shown_width, shown_height;
 };
-
-PSX_C_BEGIN
 
 // ---- From presenters ----
 
@@ -69,5 +65,3 @@ void present_shot_done(bool written);
 
 int present_shot_seq(void);  // counts finished requests
 int present_shot_ok(void);   // the last one was written
-
-PSX_C_END

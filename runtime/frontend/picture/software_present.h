@@ -9,12 +9,9 @@
 #include <cstdint>
 
 #include "gpu/presenter.h"
-#include "support/c_linkage.h"
 
 struct SDL_Renderer;
 struct SDL_Window;
-
-PSX_C_BEGIN
 
 extern uint32_t g_present_slow_count;  // presents that took more than a quarter of a second
 
@@ -30,8 +27,6 @@ int ensure_sw_sdl_present(void);
 
 // Presents, takes a screenshot that was asked for and counts the frame.
 void software_present_with_telemetry(SDL_Renderer* renderer);
-
-PSX_C_END
 
 uint32_t* staging_buffer();  // valid until it grows
 

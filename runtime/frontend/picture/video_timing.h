@@ -6,13 +6,8 @@
 #include <stdint.h>
 
 #include "frontend/hooks.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 extern uint32_t g_psx_lines_per_frame;
 
 int psx_video_timing_is_pal(void);
 uint32_t psx_video_timing_generation(void);  // counts the changes
-
-PSX_C_END

@@ -2,18 +2,12 @@
 // game are always shown at 4:3. Emulation thread only.
 #pragma once
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // Hands over the settings' aspect and field of view, where they changed.
 void refresh_widescreen_projection(void);
 
 // How widescreen is made: 1 by wider surfaces, 0 by squashing the projection.
 void psx_ws_set_native_wide(int on);
 int psx_ws_get_native_wide(void);
-
-PSX_C_END
 
 void force_widescreen_projection();  // with the next refresh, changed or not
 

@@ -5,9 +5,6 @@
 #include <stdint.h>
 
 #include "frontend/hooks.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 // Reads the files in `folder`/translations. PSX_LANG goes before `language`.
 void text_xlate_init(const char* folder, const char* language);
@@ -15,5 +12,3 @@ void text_xlate_set_language(const char* language);
 
 // What the debug server asks for ("stats", ...), as a JSON value; returns its length.
 int text_xlate_debug_json(const char* what, char* text, int size);
-
-PSX_C_END

@@ -4,11 +4,8 @@
 #include <cstdint>
 
 #include "gpu/renderer_table.h"
-#include "support/c_linkage.h"
 
 struct SDL_Window;
-
-PSX_C_BEGIN
 
 // 0 when there is no usable context; the caller then goes on with the software renderer.
 int gl_renderer_init_context(SDL_Window* window);
@@ -16,8 +13,6 @@ void gl_renderer_shutdown(void);
 
 int gl_renderer_set_swap_interval(int interval);  // 0, 1, or -1 for adaptive
 int gl_renderer_get_swap_interval(void);          // -2: nobody knows
-
-PSX_C_END
 
 // ---- How fine the picture can be ----
 

@@ -3,8 +3,6 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
 struct GlVramBox {
     int32_t left, top, right, bottom;  // inclusive
 };
@@ -32,8 +30,6 @@ struct GlWaitingRects {
     GlVramBox box;
 };
 
-PSX_C_BEGIN
-
 int gl_renderer_scale_info(GlScaleInfo* info);  // 0 without OpenGL
 
 // `gpu_ahead`: the card has drawn what RAM does not hold yet. Null pointers are skipped.
@@ -60,5 +56,3 @@ int gl_renderer_fbo_peek(int x, int y, int width, int height, uint16_t* pixels);
 // most: its place, and the two pixels, the card's first. Returns their number + 1; 0 without
 // OpenGL.
 int gl_renderer_vram_diff(int* count, GlVramBox* box, int32_t places[8][2], uint16_t values[8][2]);
-
-PSX_C_END

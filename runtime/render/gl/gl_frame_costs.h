@@ -4,10 +4,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // Emulation thread. They are measured for frame generation, too.
 void gl_renderer_render_thread_measure(int on);
 
@@ -19,8 +15,6 @@ typedef struct GlRenderCosts {  // since the start
     uint64_t broken;      // drawn in part by somebody else
 } GlRenderCosts;
 void gl_renderer_render_thread_costs(GlRenderCosts* costs);  // any thread
-
-PSX_C_END
 
 // ---- Render thread; private to render/gl ----
 

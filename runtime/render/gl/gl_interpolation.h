@@ -5,10 +5,6 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 enum { BLEND_CROSSFADE = 0, BLEND_BY_MOTION, BLEND_HOLD };
 
 // Rates in frames a second; a `present_rate` of 0 is the host's.
@@ -28,7 +24,5 @@ typedef struct GlInterpolationStats {
     uint64_t presents, captures, duplicates;
 } GlInterpolationStats;
 GlInterpolationStats gl_renderer_interpolation_stats(void);
-
-PSX_C_END
 
 bool gl_interpolation_is_on();

@@ -7,9 +7,6 @@
 #include <span>
 
 #include "gpu/pixel_rect.h"
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
 
 void gl_renderer_set_bloom(float strength);  // 0 (off) to 2; PSX_BLOOM goes before
 float gl_renderer_get_bloom(void);
@@ -34,8 +31,6 @@ void gl_renderer_bloom_debug(GlBloomStatus* status, float strength, float thresh
 
 // Mods change the numbers of a chain while the game runs. Any thread.
 void psx_host_set_post_uniform(const char* name, float a, float b, float c, float d);
-
-PSX_C_END
 
 struct GlSurface;
 

@@ -5,7 +5,6 @@
 #include <cstdint>
 
 #include "gpu/presenter.h"
-#include "support/c_linkage.h"
 
 extern const Presenter GL_PRESENTER;
 
@@ -15,8 +14,6 @@ struct GlSurface;
 const GlSurface& gl_compose_between(const GlSurface& picture);
 int gl_shown_texels();  // how wide the last picture was, with its margins
 void gl_show_extra(const GlSurface& frame);
-
-PSX_C_BEGIN
 
 // `linear` scales smoothly, `force_4_3` ignores the display aspect.
 void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3);
@@ -36,5 +33,3 @@ void gl_renderer_recorded_presents(uint64_t* total, uint64_t* late);
 
 // The picture around the game's picture, 8-bit RGBA, copied. Null removes it. 0 when it failed.
 int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height);
-
-PSX_C_END

@@ -4,10 +4,6 @@
 
 #include <stddef.h>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 void gl_renderer_set_present_thread(int on, int slots);  // before the start; 2 to 4 slots
 int gl_renderer_present_thread_active(void);             // any thread
 
@@ -22,5 +18,3 @@ int gl_renderer_render_thread_active(void);           // it runs, and nothing ke
 
 // Takes context and VRAM back from the thread, for direct use. `reason` is a literal.
 void gl_renderer_render_thread_sync(const char* reason);
-
-PSX_C_END

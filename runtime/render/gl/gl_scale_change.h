@@ -6,10 +6,6 @@
 
 #include <atomic>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 int gl_renderer_internal_scale_live_capable(void);
 
 // The player's choice. The new scale, perhaps a smaller one that fits the card, or 0 when refused.
@@ -40,8 +36,6 @@ typedef struct GlHostLedger {
     uint64_t betweens, swaps;
 } GlHostLedger;
 void gl_renderer_host_ledger(GlHostLedger* ledger);
-
-PSX_C_END
 
 // Whichever thread presents counts here.
 struct GlLedger {

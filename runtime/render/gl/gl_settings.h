@@ -4,10 +4,6 @@
 
 #include <cstdint>
 
-#include "support/c_linkage.h"
-
-PSX_C_BEGIN
-
 // While on, the software renderer decides what VRAM holds and OpenGL only shows a finer picture.
 void gl_renderer_set_cpu_auth_dual(int on);
 int gl_renderer_cpu_auth_dual(void);
@@ -42,8 +38,6 @@ void gl_renderer_set_fmv_chroma_smoothing(int on);
 // Makes the aspect narrower where the card has no room for a native-wide picture of it, on a
 // display of so many columns. False: it fits.
 bool gl_renderer_fit_wide_aspect(int columns, int* aspect_width, int* aspect_height);
-
-PSX_C_END
 
 // ---- How the finished picture is shown; presenters read this ----
 

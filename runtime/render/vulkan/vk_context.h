@@ -1,11 +1,7 @@
 // Brings the Vulkan renderer up on the game's window and takes it down. Emulation thread only.
 #pragma once
 
-#include "support/c_linkage.h"
-
 struct SDL_Window;
-
-PSX_C_BEGIN
 
 // False, after one line that says why: go on with the software renderer. Nothing of it is left
 // then.
@@ -14,8 +10,6 @@ void vk_renderer_shutdown(void);
 
 void vk_renderer_set_present_mode(int mode);                 // 0 at once, 1 vsync, -1 adaptive
 void vk_renderer_set_display_aspect(int width, int height);  // 4:3 when one is not positive
-
-PSX_C_END
 
 // After the driver has given the device up: begins anew with the VRAM that RAM holds. False: that
 // failed, and the software renderer draws.

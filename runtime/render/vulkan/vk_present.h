@@ -2,16 +2,11 @@
 #pragma once
 
 #include "gpu/presenter.h"
-#include "support/c_linkage.h"
 
 extern const Presenter VK_PRESENTER;
 
-PSX_C_BEGIN
-
 // How long the newest `max` presents took, as a JSON list; returns its length.
 int vk_perf_json(char* text, int size, int max);
-
-PSX_C_END
 
 // With the renderer. False after a message.
 bool vk_start_presents();

@@ -6,12 +6,8 @@
 
 #include <stdint.h>
 
-#include "support/c_linkage.h"
-
 // Redrawn with everything where it is at that moment, or the last frame's pixels moved there.
 enum { FRAME_GENERATION_REDRAW = 0, FRAME_GENERATION_REPROJECTION };
-
-PSX_C_BEGIN
 
 void gl_renderer_set_frame_generation(int on);
 int gl_renderer_frame_generation(void);  // whether it is on
@@ -29,8 +25,6 @@ double gl_renderer_frame_gen_real_share(void);  // of a frame interval, for draw
 void gl_renderer_frame_gen_counts(uint64_t* generated, uint64_t* real);
 void gl_renderer_frame_gen_costs(uint64_t* generated, uint64_t* samples, uint64_t* total_ns);
 int gl_renderer_frame_gen_json(char* text, int size);  // members without braces; length written
-
-PSX_C_END
 
 // ---- For the rest of the renderer ----
 
