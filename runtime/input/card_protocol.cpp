@@ -62,6 +62,7 @@ Answer go_on(CardSession& card, int32_t next, uint8_t answer) {
 
 Answer end(CardSession& card, uint8_t answer) {
     card.state = IDLE;
+    card.outdated = false;
     return last(answer);
 }
 
@@ -120,7 +121,7 @@ uint8_t store(const CardSession& card, uint8_t sum) {
         return BAD_SECTOR;
     }
     const bool stored =
-        sum == checksum(card) &&
+        sum == checksum(card) && !card.outdated &&
         memcard_write_sector(port.card_slot, card.sector(), card.frame.data()) == 0 &&
         memcard_flush(port.card_slot) == 0;
     return stored ? GOOD : NOT_STORED;
@@ -173,7 +174,9 @@ Answer mc_process_byte(uint8_t byte) {
         case WRITE_ACKNOWLEDGE_2:
             return go_on(card, WRITE_END, 0x5D);
         case WRITE_END:
-            card.flag = memcard_take_exchanged(port.card_slot) ? CardSession::FLAG_NEW : 0x00;
+            card.flag = memcard_take_exchanged(port.card_slot) || card.outdated
+                            ? CardSession::FLAG_NEW
+                            : 0x00;
             return end(card, card.status);
 
         case IDENTIFY_1:
@@ -194,7 +197,9 @@ void sio_return_to(int64_t saved_at) {
     constexpr int64_t LONGEST_SAVE = 10;
     for (int slot : {0, 1}) {
         if (memcard_written_at(slot) > saved_at + LONGEST_SAVE) {
-            serial::cards[size_t(slot)].flag = serial::CardSession::FLAG_NEW;
+            serial::CardSession& card = serial::cards[size_t(slot)];
+            card.flag = serial::CardSession::FLAG_NEW;
+            card.outdated = card.state != serial::IDLE;
         }
     }
 }

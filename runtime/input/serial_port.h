@@ -21,7 +21,7 @@ uint32_t sio_get_seq(void);          // changes with every step of a transfer
 
 // The machine is now one that was saved at this time (seconds, as of files). Cards that have been
 // written to since look new, so that the game reads their directory again: by the one it remembers
-// it would save over files that it does not know.
+// it would save over files that it does not know. A frame that was on its way to such a card fails.
 void sio_return_to(int64_t saved_at);
 
 // For the card trace: the guest changed I_MASK.

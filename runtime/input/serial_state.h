@@ -162,6 +162,7 @@ struct CardSession {
     int32_t position = 0;
     uint8_t status = 0;       // checksum, then the end byte
     uint8_t flag = FLAG_NEW;  // the console's reset does not bring it back
+    bool outdated = false;    // somebody has written to the card since this transfer began
 
     uint16_t sector() const { return uint16_t(sector_high << 8 | sector_low); }
     void abandon();  // the transfer; frame and flag remain

@@ -266,6 +266,28 @@ TEST_F(CardTest, LooksNewToAMachineFromBeforeALaterSave) {
     EXPECT_EQ(flag(), 0x08);
     EXPECT_EQ(write(100, frame_of(1)), GOOD);
     EXPECT_EQ(flag(), 0x00);
+
+    // The machine was saved while it wrote: that frame belongs to the card as it was then.
+    const Bytes command = write_command(100, frame_of(2));
+    for (const size_t sent : {size_t(60), command.size() - 1}) {
+        EXPECT_EQ(write(100, frame_of(1)), GOOD);
+        const std::string newer = content(path);
+        select(SELECT_PORT_1);
+        for (size_t i = 0; i < sent; ++i) {
+            send(command[i]);
+        }
+        const bool was_stored = sent > 60;
+        EXPECT_EQ(content(path) != newer, was_stored);
+        sio_return_to(now - 3600);
+        uint8_t answer = 0;
+        for (size_t i = sent; i < command.size(); ++i) {
+            answer = send(command[i]);
+        }
+        deselect();
+        EXPECT_EQ(answer, was_stored ? GOOD : NOT_STORED);
+        EXPECT_EQ(flag(), 0x08);
+        EXPECT_EQ(write(101, frame_of(3)), GOOD);
+    }
 }
 
 TEST_F(CardTest, OneProgramAtATimeSaves) {
