@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 #include <optional>
+#include <string_view>
 #include <utility>
 
 #include "core/cpu/exceptions.h"
@@ -44,8 +45,11 @@ struct Slots {
 
     bool save_failed, load_failed, load_completed;
     uint32_t last_save_pc;
+    const char* problem = "";
     SavestateStatus status;
 } s;
+
+constexpr char NOT_NOW[] = "not possible at this moment of the game";
 
 // ---- Requests ----
 
@@ -131,7 +135,10 @@ bool refused_by_netplay() {
 
 // ---- Work at the safe point ----
 
-void finish(Operation operation, int slot, bool ok) {
+// `problem` tells the player why it failed; null: it did not.
+void finish(Operation operation, int slot, const char* problem = nullptr) {
+    const bool ok = !problem;
+    s.problem = problem ? problem : "";
     update_pending();
     s.status.generation++;
     s.status.last_ok = ok;
@@ -158,7 +165,7 @@ void defer_save(const CPUState& cpu, uint32_t hint) {
         const int slot = *s.save;
         s.save = std::nullopt;
         report_no_safe_pc("SAVE FAILED", slot, cpu, hint);
-        finish(SAVE, slot, false);
+        finish(SAVE, slot, NOT_NOW);
     }
 }
 
@@ -180,7 +187,27 @@ void save_slot(const CPUState& cpu, uint32_t pc) {
     }
     std::fprintf(stderr, "savestate: %s slot %d @ pc=0x%08X -> %s\n",
                  saved ? "SAVED" : "SAVE FAILED", slot, pc, path.c_str());
-    finish(SAVE, slot, saved);
+    finish(SAVE, slot, saved ? nullptr : "its file cannot be written. The disk may be full.");
+}
+
+// What a refusal, whose words are made for logs, means to a player.
+const char* problem_of(std::string_view refusal) {
+    static constexpr char OTHER_MODS[] = "it was saved with other mods";
+    static constexpr char OTHER_PROGRAM[] = "another version of this program saved it";
+    static constexpr std::pair<std::string_view, const char*> PROBLEMS[] = {
+        {"main_ram", OTHER_MODS},
+        {"enhancement_memory", OTHER_MODS},
+        {"bios", "it was saved with another BIOS"},
+        {"entry", "it belongs to another game"},
+        {"version", OTHER_PROGRAM},
+        {"codegen", OTHER_PROGRAM},
+        {"abi", OTHER_PROGRAM}};
+    for (const auto& [beginning, problem] : PROBLEMS) {
+        if (refusal.starts_with(beginning)) {
+            return problem;
+        }
+    }
+    return "its file is damaged";
 }
 
 // True: the machine is another one, and the guest is to go on at cpu.pc.
@@ -199,7 +226,10 @@ bool load_slot(CPUState& cpu) {
         } else {
             std::fprintf(stderr, "savestate: LOAD FAILED slot %d %s\n", slot, path.c_str());
         }
-        finish(LOAD, slot, false);
+        const bool is_empty = !is_received && !s.files.exists(slot);
+        finish(
+            LOAD, slot,
+            is_empty ? "it is empty" : problem_of(boot_state_refusal(state, s.files.identity())));
         return false;
     }
     const double loaded = boot_state_mono_ms();
@@ -218,7 +248,7 @@ bool load_slot(CPUState& cpu) {
                  "poll_total=%.1f ms)%s\n",
                  slot, cpu.pc, loaded - start, end - loaded, end - start,
                  is_received ? " [blob]" : "");
-    finish(LOAD, slot, true);
+    finish(LOAD, slot);
     return true;
 }
 
@@ -331,6 +361,10 @@ uint32_t savestate_last_save_pc() {
     return s.last_save_pc;
 }
 
+const char* savestate_problem() {
+    return s.problem;
+}
+
 void savestate_get_status(SavestateStatus* status) {
     *status = s.status;
     status->pending = g_psx_savestate_pending;
@@ -411,11 +445,11 @@ void savestate_note_frame() {
     std::fprintf(stderr, "savestate: the game came to no place where its state can be %s\n",
                  s.load ? "changed" : "saved");
     if (const auto slot = std::exchange(s.save, std::nullopt)) {
-        finish(SAVE, *slot, false);
+        finish(SAVE, *slot, NOT_NOW);
     }
     if (const auto slot = std::exchange(s.load, std::nullopt)) {
         s.received = {};
-        finish(LOAD, *slot, false);
+        finish(LOAD, *slot, NOT_NOW);
     }
 }
 

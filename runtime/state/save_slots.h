@@ -66,6 +66,9 @@ bool savestate_take_load_failed(void);
 bool savestate_take_load_completed(void);
 uint32_t savestate_last_save_pc(void);  // where the last state goes on; 0 after a failure
 
+// Why the operation that finished last failed, in words for the player; "" when it did not.
+const char* savestate_problem(void);
+
 void savestate_get_status(SavestateStatus* status);
 
 // The status as JSON members without braces. Returns their length.

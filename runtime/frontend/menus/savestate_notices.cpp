@@ -1,7 +1,7 @@
 #include "frontend/hooks.h"
 
 #include <cstdio>
-#include <string_view>
+#include <string>
 
 #include "debug/hooks.h"
 #include "enhance/projection.h"
@@ -33,16 +33,6 @@ void show_new_vram() {
     expect_loaded_picture();
 }
 
-// The reasons of a refusal are made for logs; this one a player can do something about.
-bool belongs_to_other_mods(int slot) {
-    char reasons[256] = "";
-    const auto begin_with = [&reasons](std::string_view word) {
-        return std::string_view(reasons).starts_with(word);
-    };
-    return slot >= 0 && !savestate_slot_compatible(slot, reasons, sizeof reasons) &&
-           (begin_with("enhancement_memory") || begin_with("main_ram"));
-}
-
 }  // namespace
 
 void psx_frontend_on_savestate_notify(int operation, int slot, int ok) {
@@ -62,11 +52,12 @@ void psx_frontend_on_savestate_notify(int operation, int slot, int ok) {
         return;
     }
     char text[64];
-    const bool other_mods = load && !ok && belongs_to_other_mods(slot);
-    std::snprintf(text, sizeof text,
-                  other_mods ? "Slot %d was saved with other mods" : MESSAGES[load][ok != 0],
-                  slot + 1);
-    host_osd_push(text, 2000);
+    std::snprintf(text, sizeof text, MESSAGES[load][ok != 0], slot + 1);
+    if (ok) {
+        host_osd_push(text, 2000);
+    } else {
+        host_osd_push((std::string(text) + ": " + savestate_problem()).c_str(), 5000);
+    }
 }
 
 void psx_frontend_on_savestate_refused(int operation, int slot, const char* reason) {
