@@ -1,5 +1,6 @@
 // From the mixer to the host's device.
 #include <SDL3/SDL.h>
+#include <unistd.h>
 
 #include <atomic>
 
@@ -151,28 +152,28 @@ TEST_F(AudioPump, SoundIsOnTimeSoonAfterTheDeviceStoodStill) {
 // SDL's dummy device asks for sound as a real one does.
 TEST(AudioDevice, IsOpenedAnewWhenOneIsRemoved) {
     setenv("SDL_AUDIODRIVER", "dummy", 1);
-    static std::atomic<int> asked;
+    static std::atomic<pid_t> player;  // each opened device has a thread of its own
     const AudioRequest request = {44100,
                                   SDL_AUDIO_S16,
                                   2,
                                   512,
                                   [](void*, uint8_t* buffer, int bytes) {
                                       std::fill_n(buffer, bytes, uint8_t(0));
-                                      ++asked;
+                                      player = gettid();
                                   },
                                   nullptr};
-    const auto is_asked = [] {
-        const int before = asked;
-        for (int i = 0; i < 1000 && asked < before + 3; ++i) {
+    const auto another_plays = [](pid_t than) {
+        for (int i = 0; i < 1000 && player == than; ++i) {
             SDL_Delay(10);
         }
-        return asked >= before + 3;
+        return player != than;
     };
     psx_sdl_audio_open(&request);
-    EXPECT_TRUE(is_asked());
+    EXPECT_TRUE(another_plays(0));
     EXPECT_EQ(psx_sdl_audio_state(), AUDIO_DEVICE_PLAYS);
+    const pid_t first = player;
     psx_sdl_audio_device_removed();
-    EXPECT_TRUE(is_asked());
+    EXPECT_TRUE(another_plays(first));
     psx_sdl_audio_close();
     EXPECT_EQ(psx_sdl_audio_state(), AUDIO_DEVICE_CLOSED);
 }
