@@ -314,6 +314,8 @@ void note_keys_without_effect(TomlTable document, GameConfig& config) {
         {widescreen, "widescreen", "adaptive_view", "mods make wide pictures"},
         {widescreen, "widescreen", "nw_full_mirror", "no picture is drawn twice"},
         {widescreen.table("cull"), "widescreen.cull", "a1_sites", "nothing is changed there"},
+        {widescreen.table("cull"), "widescreen.cull", "nclip_keep_sites",
+         "nothing is changed there"},
         {widescreen.table("backdrop"), "widescreen.backdrop", "unsquash_funcs",
          "nothing is changed there"},
     };

@@ -158,6 +158,7 @@ TEST_F(GameToml, NamesWhatItSaysInVain) {
         {"[widscreen]\nfull_2d = true", "there is no [widscreen]; did you mean widescreen?"},
         {"[netplay]\nplayer_name = 'A'", "player_name has no effect; it belongs in the player's"},
         {"[widescreen]\noffer = true", "[widescreen] offer has no effect: mods make wide pictures"},
+        {"[widescreen.cull]\nnclip_keep_sites = ['80010000']", "nclip_keep_sites has no effect"},
         {"[load_accel.vsync_query]\nevent_horizon_any = true", "event_horizon_any has no effect"},
     };
     for (const auto& c : cases) {

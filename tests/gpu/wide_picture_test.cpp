@@ -8,8 +8,10 @@
 #include "core/cpu/gte.h"
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/pgxp.h"
+#include "core/cpu/render_pose.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
+#include "core/time/frozen_time.h"
 #include "enhance/table_hints.h"
 #include "enhance/tile_columns.h"
 #include "enhance/wide_tags.h"
@@ -23,6 +25,7 @@
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
+#include "gpu/projection_switches.h"
 #include "gpu/renderer_table.h"
 #include "gpu/split_screen.h"
 #include "gpu/ui_prepass.h"
@@ -589,7 +592,7 @@ TEST(TableHints, KeepTheTablesThatCanBeOne) {
 // The game asks NCLIP which way a triangle faces, and drops those that face away.
 TEST_F(WidePicture, KeepsTrianglesThatTheConsoleOnlySeemsToSeeFromBehind) {
     constexpr uint32_t PLACE = 0x80010000, V0 = 2, MAC0 = 24, NCLIP = 0x1400006;
-    const uint32_t drops = 6u << 26 | V0 << 21 | 4;  // BLEZ v0
+    uint32_t drops = 6u << 26 | V0 << 21 | 4;  // BLEZ v0
     say(&WidescreenGame::precise_nclip, true);
     CPUState cpu = {};
     cpu.gte_ctrl[26] = 200;
@@ -630,12 +633,52 @@ TEST_F(WidePicture, KeepsTrianglesThatTheConsoleOnlySeemsToSeeFromBehind) {
     widescreen_set_game(game_);
     EXPECT_FALSE(dropped(wall));
     EXPECT_TRUE(dropped({{10, 10}, {30, 10.75}, {20, 10.25}}));
+    drops = 4u << 26 | V0 << 21 | 4;  // BEQ v0, zero
+    EXPECT_FALSE(dropped({{10, 10}, {30, 10.75}, {20, 10.25}})) << "thin, but there";
     game_.cull.nclip_exact_sites = {};
     widescreen_set_game(game_);
 
     EXPECT_EQ(gte_nclip_exact_sign(0, PLACE), -1);
     say(&WidescreenGame::precise_nclip, false);
     EXPECT_EQ(gte_nclip_exact_sign(0, PLACE), 0) << "that triangle is long gone";
+}
+
+// One corner lies behind the eye, where the console has no place for it.
+TEST_F(WidePicture, InPassesWithAnEyeOfTheirOwnThatEyeTellsTheSidesOfATriangle) {
+    constexpr uint32_t PROJECT = 0x0280030, NCLIP = 0x1400006, MAC0 = 24;
+    constexpr int32_t ONE = 4096, CORNERS[3][2] = {{-300, 500}, {-100, 300}, {300, -200}};
+    say(&WidescreenGame::precise_nclip, true);
+    psx_mod_set_render_projective(1);
+    g_psx_render_pass_active = 1;
+    ASSERT_TRUE(gpu_render_projective_begin());
+    const RenderPose game = {}, eye = {.struct_size = sizeof eye,
+                                       .rotation = {ONE, 0, 0, 0, ONE, 0, 0, 0, ONE},
+                                       .projective = 1,
+                                       .focal_x = 200 << 16,
+                                       .focal_y = 200 << 16};
+    CPUState cpu = {};
+    for (const uint8_t diagonal : {0, 2, 4}) {
+        gte_write_ctrl(&cpu, diagonal, ONE);
+    }
+    gte_write_ctrl(&cpu, 26, 200);
+    for (uint32_t i = 0; i < 3; ++i) {
+        constexpr int BELOW = 50;
+        gte_write_data(&cpu, 2 * i, xy(CORNERS[i][0], BELOW));
+        gte_write_data(&cpu, 2 * i + 1, uint32_t(CORNERS[i][1]));
+    }
+    const auto side = [&] {
+        psx_hle_gte_execute(&cpu, PROJECT);
+        psx_hle_gte_execute(&cpu, NCLIP);
+        return gte_nclip_exact_sign(int32_t(cpu.gte_data[MAC0]), 0);
+    };
+    EXPECT_EQ(side(), -1);
+    gte_render_pose_set(&eye);
+    EXPECT_EQ(side(), 1);
+
+    gte_render_pose_set(&game);
+    gpu_render_projective_end();
+    g_psx_render_pass_active = 0;
+    psx_mod_set_render_projective(0);
 }
 
 }  // namespace

@@ -240,6 +240,17 @@ uint32_t compared_with_constant(const CPUState* cpu, Instruction in, int32_t a, 
                : result;
 }
 
+// Any branch that compares the result of NCLIP with 0.
+bool is_taken_by_exact_sign(Instruction in, int32_t mac0, bool taken) {
+    const bool tests_zero = in.operation() == Operation::BEQ || in.operation() == Operation::BNE;
+    if (tests_zero && in.rt() != 0) {
+        return taken;
+    }
+    const int sign = gte_nclip_exact_sign(mac0, in.pc());
+    return tests_zero ? (sign == 0) == (in.operation() == Operation::BEQ)
+                      : is_taken_by_sign(in, sign);
+}
+
 }  // namespace
 
 // What lies on the console's screen lies on a wider one, too, so that most tests at its edges need
@@ -333,7 +344,7 @@ int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken
         }
     }
     if (lists.have(WS_NCLIP_EXACT)) {
-        taken = is_taken_by_sign(in, gte_nclip_exact_sign(value, pc));
+        taken = is_taken_by_exact_sign(in, value, taken);
     }
     return psx_ws_nclip_branch(pc, word, value, taken != 0);
 }

@@ -345,14 +345,17 @@ int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
 }  // namespace
 
 int32_t gte_watched_clip(CPUState* cpu, int32_t mac0) {
-    if (!must_be_plain()) {
-        mac0 = gte_clip_for_eye(cpu, clip_by_exact_places(cpu, mac0));
+    const bool plain = must_be_plain();
+    if (!plain) {
+        mac0 = clip_by_exact_places(cpu, mac0);
     }
     if (!g_gte_replaying) {
         clip_before = newest_clip;
         newest_clip = gpu_ws_precise_nclip_enabled() ? exact_clip(cpu, mac0) : ExactClip{};
     }
-    return mac0;
+    // Last: places on the screen know nothing of what is behind the eye, so no site may prefer
+    // their sign to this one.
+    return plain ? mac0 : gte_clip_for_eye(cpu, mac0);
 }
 
 int gte_nclip_native_wide_sign(int32_t mac0, int* sign) {
