@@ -18,6 +18,10 @@ struct PixelRect {
         return {std::max(x0, other.x0), std::max(y0, other.y0), std::min(x1, other.x1),
                 std::min(y1, other.y1)};
     }
+    PixelRect around(const PixelRect& other) const {  // both, and what lies between them
+        return {std::min(x0, other.x0), std::min(y0, other.y0), std::max(x1, other.x1),
+                std::max(y1, other.y1)};
+    }
     PixelRect moved(int x, int y) const { return {x0 + x, y0 + y, x1 + x, y1 + y}; }
     int width() const { return x1 - x0 + 1; }
     int height() const { return y1 - y0 + 1; }

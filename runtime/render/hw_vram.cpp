@@ -37,7 +37,7 @@ bool join(PixelRect& a, const PixelRect& b) {
     if (!same_rows && !same_columns && !a.contains(b) && !b.contains(a)) {
         return false;
     }
-    a = {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
+    a = a.around(b);
     return true;
 }
 
@@ -150,8 +150,7 @@ void hw_vram_restage() {
 PixelRect hw_vram_pending_uploads() {
     PixelRect all = {VRAM_WIDTH, VRAM_HEIGHT, -1, -1};
     for (int i = 0; i < g_hw_pending_uploads; ++i) {
-        all = {std::min(all.x0, uploads[i].x0), std::min(all.y0, uploads[i].y0),
-               std::max(all.x1, uploads[i].x1), std::max(all.y1, uploads[i].y1)};
+        all = all.around(uploads[i]);
     }
     return all;
 }

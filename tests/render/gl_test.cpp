@@ -828,11 +828,10 @@ TEST_F(OpenGl, AHeadsetSeesWhatStandsInTheRoom) {
     OpenXrSurface sign = {sizeof sign, 0, 1, 1, 0, {0, 0.5f, -1}, {0, 0, 0, 1}, 0.2f, 0.2f, &green};
     OpenXrSurface behind = {sizeof behind, 1, 1, 1, 1, {0, 0, 1}, {0, 0, 0, 1}, 0.2f, 0.2f, &green};
     constexpr int WIDTH = 64, HEIGHT = 48;
-    const GLuint image = gl_make_texture(GL_RGBA8, WIDTH, HEIGHT, GL_RGBA, GL_UNSIGNED_BYTE);
-    const GLuint framebuffer = gl_make_framebuffer(image, 0);
+    const auto [image, framebuffer, width, height] = gl_make_surface(GL_COLORS, WIDTH, HEIGHT);
     for (const GLenum format : {GL_SRGB8_ALPHA8, GL_RGBA8}) {
         headset.swapchain_format = format;
-        ASSERT_TRUE(gl_headset_copy_eye(headset, {&sign, &behind}, 1, image, WIDTH, HEIGHT));
+        ASSERT_TRUE(gl_headset_copy_eye(headset, {&sign, &behind}, 1, image, width, height));
         const auto at = [framebuffer](int x, int y) {  // from below
             uint32_t pixel;
             gl.BindFramebuffer(GL_FRAMEBUFFER, framebuffer);

@@ -14,7 +14,6 @@
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_present.h"
-#include "render/gl/gl_present_ring.h"
 #include "render/gl/gl_render_thread.h"
 #include "render/gl/gl_settings.h"
 #include "render/present_thread.h"
@@ -43,8 +42,8 @@ void handle_gl_fbo_peek(const char* request, Reply& reply) {
     GlWaitingRects uploads, pack;
     gl_renderer_diag(&gpu_ahead, &uploads, &pack);
     const auto members = [](const GlWaitingRects& rects) {
-        const GlVramBox& box = rects.box;
-        return std::array{rects.count, box.left, box.top, box.right, box.bottom};
+        const PixelRect& box = rects.box;
+        return std::array{rects.count, box.x0, box.y0, box.x1, box.y1};
     };
     const std::array pending = members(uploads), packing = members(pack);
     reply.add({{"x", x},
@@ -59,7 +58,7 @@ void handle_gl_fbo_peek(const char* request, Reply& reply) {
 
 void handle_gl_vram_diff(const char*, Reply& reply) {
     int count, places[8][2];
-    GlVramBox box;
+    PixelRect box;
     uint16_t values[8][2];
     const int samples = gl_renderer_vram_diff(&count, &box, places, values) - 1;
     if (samples < 0) {
@@ -68,7 +67,7 @@ void handle_gl_vram_diff(const char*, Reply& reply) {
     int gpu_ahead;
     gl_renderer_diag(&gpu_ahead, nullptr, nullptr);
     reply.add({{"mismatches", count},
-               {"bbox", list({box.left, box.top, box.right, box.bottom})},
+               {"bbox", list({box.x0, box.y0, box.x1, box.y1})},
                {"gpu_dirty", gpu_ahead}});
     ReplyList differing(reply, "samples_xy_fbo_cpu");
     for (int i = 0; i < samples; i++) {
@@ -252,11 +251,10 @@ void handle_gl_coh_ring(const char* request, Reply& reply) {
     const int frame_min = json_get_int(request, "frame_min", -1);
     reply.add({{"total", total}});
     ReplyList events(reply, "events");
-    GlCoherenceRecord e;
+    HwRecord e;
     for (uint64_t i = total - std::min(total, wanted); i < total; i++) {
         if (gl_renderer_coh_get(i, &e) && (frame_min < 0 || e.frame >= uint32_t(frame_min))) {
-            events.add(list({i, e.frame, KINDS[e.kind < std::size(KINDS) ? e.kind : 0], e.box.left,
-                             e.box.top, e.box.right, e.box.bottom}));
+            events.add(list({i, e.frame, KINDS[e.kind], e.x0, e.y0, e.x1, e.y1}));
         }
     }
 }
@@ -285,13 +283,11 @@ void handle_frame_perf(const char*, Reply& reply) {
 }
 
 void add_batch_sites(Reply& reply, const char* name, bool textured) {
-    constexpr int MOST = 128;
-    int32_t lines[MOST];
-    uint64_t counts[MOST];
-    const int known = gl_renderer_batch_sites(textured, lines, counts, MOST);
-    ReplyList sites(reply, name);
-    for (int i = 0; i < known; i++) {
-        sites.add(list({lines[i], counts[i]}));
+    HwBatchSite sites[HW_MOST_BATCH_SITES];
+    const int known = gl_renderer_batch_sites(textured, sites, HW_MOST_BATCH_SITES);
+    ReplyList entries(reply, name);
+    for (const HwBatchSite& site : std::span(sites, size_t(known))) {
+        entries.add(list({site.line, site.count}));
     }
 }
 

@@ -107,11 +107,8 @@ bool wants_windows(int requested, int window_scale) {
 // ---- VRAM on the card -----------------------------------------------------------------------
 
 bool make_vram() {
-    GlSurface& vram = gl_state.vram;
-    vram = {gl_make_texture(GL_R16UI, VRAM_WIDTH, VRAM_HEIGHT, GL_RED_INTEGER, GL_UNSIGNED_SHORT),
-            0, VRAM_WIDTH, VRAM_HEIGHT};
-    vram.framebuffer = gl_make_framebuffer(vram.texture, 0);
-    return vram.framebuffer != 0;
+    gl_state.vram = gl_make_surface(GL_WORDS, VRAM_WIDTH, VRAM_HEIGHT);
+    return gl_state.vram.framebuffer != 0;
 }
 
 // Steps down until the card has room.

@@ -258,8 +258,7 @@ uint32_t make_texture(const uint8_t* pixels, int width, int height) {
     }
     while (gl.GetError() != GL_NO_ERROR) {
     }
-    const GLuint texture =
-        gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+    const GLuint texture = gl_make_texture(GL_COLORS, width, height, pixels);
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
     gl.GenerateMipmap(GL_TEXTURE_2D);
@@ -276,8 +275,7 @@ uint32_t make_texture(const uint8_t* pixels, int width, int height) {
 
 uint32_t make_words(const uint16_t* pixels, int width, int height) {
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 2);
-    const GLuint texture =
-        gl_make_texture(GL_R16UI, width, height, GL_RED_INTEGER, GL_UNSIGNED_SHORT, pixels);
+    const GLuint texture = gl_make_texture(GL_WORDS, width, height, pixels);
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 4);
     return texture;
 }

@@ -4,9 +4,10 @@
 #include <string_view>
 #include <vector>
 
+#include "core/time/frame_count.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
-#include "render/gl/gl_quad.h"
+#include "render/gl/gl_show.h"
 #include "render/gl/gl_state.h"
 #include "render/gl/gl_windows.h"
 #include "render/hw_batch.h"
@@ -14,6 +15,8 @@
 #include "render/hw_records.h"
 #include "render/hw_vram.h"
 #include "support/c_results.h"
+#include "support/environment.h"
+#include "support/record_ring.h"
 
 int gl_renderer_scale_info(GlScaleInfo* info) {
     if (!info) {
@@ -56,8 +59,7 @@ int gl_renderer_scale_info(GlScaleInfo* info) {
 }
 
 static GlWaitingRects waiting(int count, const PixelRect& area) {
-    return area.empty() ? GlWaitingRects()
-                        : GlWaitingRects{count, {area.x0, area.y0, area.x1, area.y1}};
+    return area.empty() ? GlWaitingRects() : GlWaitingRects{count, area};
 }
 
 void gl_renderer_diag(int* gpu_ahead, GlWaitingRects* uploads, GlWaitingRects* pack) {
@@ -72,25 +74,14 @@ uint64_t gl_renderer_coh_total() {
     return hw_record_total();
 }
 
-int gl_renderer_coh_get(uint64_t index, GlCoherenceRecord* record) {
+int gl_renderer_coh_get(uint64_t index, HwRecord* record) {
     hw_take_back("coh_get");
-    HwRecord kept;
-    if (!hw_record_get(index, &kept)) {
-        return 0;
-    }
-    *record = {kept.frame, kept.kind, {kept.x0, kept.y0, kept.x1, kept.y1}};
-    return 1;
+    return hw_record_get(index, record);
 }
 
-int gl_renderer_batch_sites(int textured, int32_t* lines, uint64_t* counts, int most) {
+int gl_renderer_batch_sites(int textured, HwBatchSite* sites, int most) {
     hw_take_back("batch_sites");
-    HwBatchSite sites[HW_MOST_BATCH_SITES];
-    const int count = hw_batch_sites(textured != 0, sites, std::min(most, HW_MOST_BATCH_SITES));
-    for (int i = 0; i < count; ++i) {
-        lines[i] = sites[i].line;
-        counts[i] = sites[i].count;
-    }
-    return count;
+    return hw_batch_sites(textured != 0, sites, most);
 }
 
 uint64_t gl_renderer_fmv_chroma_frames() {
@@ -114,7 +105,7 @@ int gl_renderer_fbo_peek(int x, int y, int width, int height, uint16_t* pixels) 
     return 1;
 }
 
-int gl_renderer_vram_diff(int* count, GlVramBox* box, int32_t places[8][2], uint16_t values[8][2]) {
+int gl_renderer_vram_diff(int* count, PixelRect* box, int32_t places[8][2], uint16_t values[8][2]) {
     constexpr int KEPT_EVERY = 977, KEPT = 8;
     std::vector<uint16_t> card(VRAM_WIDTH * VRAM_HEIGHT);
     if (!gl_renderer_fbo_peek(0, 0, VRAM_WIDTH, VRAM_HEIGHT, card.data())) {
@@ -131,8 +122,7 @@ int gl_renderer_vram_diff(int* count, GlVramBox* box, int32_t places[8][2], uint
             if (card[size_t(i)] == ram[i]) {
                 continue;
             }
-            *box = {std::min(box->left, x), std::min(box->top, y), std::max(box->right, x),
-                    std::max(box->bottom, y)};
+            *box = box->around({x, y, x, y});
             if (++*count % KEPT_EVERY == 1 && kept < KEPT) {
                 places[kept][0] = x;
                 places[kept][1] = y;
@@ -142,4 +132,60 @@ int gl_renderer_vram_diff(int* count, GlVramBox* box, int32_t places[8][2], uint
         }
     }
     return kept + 1;
+}
+
+// ---- Composed pictures ----
+
+namespace {
+
+RecordRing<GlPresentRecord, 4096> records;
+
+void read_middle(const GlSurface& surface, const PixelRect& part, uint8_t* colour) {
+    uint8_t pixel[4];
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, surface.framebuffer);
+    gl.ReadPixels((part.x0 + part.x1 + 1) / 2, (part.y0 + part.y1 + 1) / 2, 1, 1, GL_RGBA,
+                  GL_UNSIGNED_BYTE, pixel);
+    std::copy_n(pixel, 3, colour);
+}
+
+void probe(GlPresentRecord& record, const GlSurface& frame) {
+    record.error = gl.GetError();
+    read_middle(frame, record.target, record.shown);
+    record.has_stored = record.kind == GL_PRESENTED_VRAM;
+    if (record.has_stored) {
+        read_middle(gl_state.picture.color, gl_in_picture(record.source), record.stored);
+    }
+}
+
+}  // namespace
+
+void gl_note_present(GlPresentKind kind, const GlSurface& frame, const PixelRect& source,
+                     const PixelRect& target) {
+    if (!g_debug_server_running) {
+        return;
+    }
+    GlPresentRecord record = {.frame = uint32_t(s_frame_count),
+                              .milliseconds = SDL_GetTicks(),
+                              .kind = kind,
+                              .source = source,
+                              .target = target,
+                              .error = 0,
+                              .shown = {},
+                              .stored = {},
+                              .has_stored = false};
+    static const bool probes = environment_switch("PSX_GL_PRESENT_PROBE").value_or(false);
+    if (probes) {
+        probe(record, frame);
+    }
+    records.add(record);
+}
+
+uint64_t gl_renderer_pres_total() {
+    hw_take_back("pres_total");
+    return records.total();
+}
+
+int gl_renderer_pres_get(uint64_t index, GlPresentRecord* record) {
+    hw_take_back("pres_get");
+    return records.get(index, record);
 }

@@ -13,9 +13,9 @@
 #include "enhance/openxr.h"
 #include "enhance/stereo_pairs.h"
 #include "render/gl/gl_headset.h"
-#include "render/gl/gl_pass_surface.h"
-#include "render/gl/gl_quad.h"
+#include "render/gl/gl_passes.h"
 #include "render/gl/gl_settings.h"
+#include "render/gl/gl_show.h"
 #include "render/hw_operations.h"
 #include "render/hw_present.h"
 #include "render/hw_vram.h"
@@ -23,7 +23,7 @@
 #include "support/png.h"
 
 struct GlEyePair {
-    PassSurface eyes[2];
+    GlCanvas eyes[2];
     PixelRect area = {0, 0, -1, -1};
     uint32_t staged = 0;  // a bit for each eye
     uint64_t pair_id = 0, guest_cycle = 0;
@@ -115,9 +115,10 @@ bool gl_eye_capture(int eye, const PixelRect& area) {
     const PixelRect part = gl_in_picture(area);
     if (eye < 0 || eye > 1 ||
         uint64_t(part.width()) * uint64_t(part.height()) * BYTES_OF_BOTH > MOST_BYTES ||
-        !pass_copy_picture(area, pair.eyes[eye], diag)) {
+        !pass_make_surface(pair.eyes[eye], part.width(), part.height(), PASS_PICTURE, diag)) {
         return false;
     }
+    gl_blit(gl_state.picture.color, part, pair.eyes[eye].color, gl_whole(pair.eyes[eye].color));
     pair.area = area;
     pair.staged |= 1u << eye;
     return true;
@@ -150,21 +151,17 @@ bool gl_renderer_stereo_stage_readback_pair(int width, int height, void* pixels)
         return false;
     }
     hw_take_back("stereo_readback");
-    PassSurface both;
-    RenderPassGlDiag diag = {};
-    if (!pass_make_surface(both, width, 2 * height, PASS_PICTURE, diag)) {
+    GlSurface both;
+    if (!gl_fit_surface(both, width, 2 * height)) {
         return false;
     }
-    gl_draw_into(both.color);
     for (int eye = 0; eye < 2; ++eye) {
         const GlSurface& from = pair.eyes[eye].color;
-        gl.BindFramebuffer(GL_READ_FRAMEBUFFER, from.framebuffer);
-        gl.BlitFramebuffer(0, 0, from.width, from.height, 0, eye * height, width,
-                           (eye + 1) * height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        gl_blit(from, gl_whole(from), both, {0, eye * height, width - 1, (eye + 1) * height - 1});
     }
-    gl.BindFramebuffer(GL_FRAMEBUFFER, both.color.framebuffer);
+    gl.BindFramebuffer(GL_FRAMEBUFFER, both.framebuffer);
     gl.ReadPixels(0, 0, width, 2 * height, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
-    pass_delete_surface(both);
+    gl_delete_surface(both);
     return true;
 }
 

@@ -13,9 +13,8 @@
 #include "core/time/cycles.h"
 #include "core/time/frame_count.h"
 #include "enhance/pass_plan.h"
-#include "render/gl/gl_between.h"
 #include "render/gl/gl_interpolation.h"
-#include "render/gl/gl_pass_surface.h"
+#include "render/gl/gl_passes.h"
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_wide.h"
@@ -44,7 +43,7 @@ struct Generation {
 
     uint32_t count = 0;
     uint32_t phases[MOST_IMAGES] = {};
-    PassSurface images[MOST_IMAGES];
+    GlCanvas images[MOST_IMAGES];
 };
 
 struct {
@@ -96,11 +95,11 @@ bool capture(Generation& generation, uint32_t at, RenderPassGlDiag& diag) {
         return false;
     }
     diag.resource = "generation_texture";
-    if (!pass_make_surface(generation.images[at], part.width(), part.height(), PASS_PICTURE,
-                           diag)) {
+    GlCanvas& image = generation.images[at];
+    if (!pass_make_surface(image, part.width(), part.height(), PASS_PICTURE, diag)) {
         return false;
     }
-    pass_blit(from, part, generation.images[at].color, 0, 0);
+    gl_blit(from, part, image.color, gl_whole(image.color));
     diag.resource = nullptr;
     return true;
 }
@@ -388,7 +387,7 @@ GlGenerationsDiag gl_renderer_pass_diag() {
     diag.cost_us = uint64_t(milliseconds(render_pass_cost_estimate(s.cost)) * 1000);
     diag.frame_images = drawn().valid ? drawn().count : 0;
     for (const Generation& generation : s.generations) {
-        for (const PassSurface& image : generation.images) {
+        for (const GlCanvas& image : generation.images) {
             diag.textures += image.color.texture != 0;
             diag.texture_bytes += uint64_t(image.color.width) * uint64_t(image.color.height) * 4;
         }

@@ -119,15 +119,14 @@ void draw_surface(const GlSurface& picture, const OpenXrSurface& surface,
     if (!program) {
         return;
     }
-    const GLuint image = gl_make_texture(GL_RGBA8, int(surface.width), int(surface.height), GL_RGBA,
-                                         GL_UNSIGNED_BYTE, surface.pixels);
+    const GLuint image =
+        gl_make_texture(GL_COLORS, int(surface.width), int(surface.height), surface.pixels);
     gl_draw_into(picture);
     gl.Enable(GL_BLEND);
     gl.BlendEquationSeparate(GL_FUNC_ADD, GL_FUNC_ADD);
     gl.BlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
     gl_use_texture(0, image);
-    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
-    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+    gl_set_filter(GL_LINEAR);
     gl.UseProgram(program);
     gl.Uniform1i(gl_uniform(program, "u_image"), 0);
     gl.Uniform4fv(gl_uniform(program, "u_corners"), CORNERS, corners.data());
@@ -165,8 +164,7 @@ bool draw_colors(const GlSurface& picture, const GlSurface& image, bool linear) 
     }
     gl_draw_into(image);
     gl_use_texture(0, picture.texture);
-    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
-    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+    gl_set_filter(GL_LINEAR);
     gl.UseProgram(program);
     gl.Uniform1i(gl_uniform(program, "u_picture"), 0);
     gl.Uniform2f(gl_uniform(program, "u_size"), float(image.width), float(image.height));
@@ -191,7 +189,7 @@ bool gl_headset_copy_eye(const OpenXrStats& headset, const OpenXrSurface* const 
             draw_surface(*picture, *surface, headset, eye);
         }
     }
-    const GlSurface image = {target, gl_make_framebuffer(target, 0), width, height};
+    const GlSurface image = {target, gl_make_framebuffer(target), width, height};
     if (!image.framebuffer) {
         return false;
     }

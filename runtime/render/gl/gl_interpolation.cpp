@@ -8,7 +8,6 @@
 #include "debug/hooks.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/picture/interpolation_schedule.h"
-#include "render/gl/gl_between.h"
 #include "render/gl/gl_generations.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_shaders.h"
@@ -62,14 +61,8 @@ void restart() {
 void capture(const GlSurface& frame) {
     state.newest = state.known ? 1 - state.newest : 0;
     GlSurface& copy = state.frames[state.newest];
-    if (copy.width != frame.width || copy.height != frame.height) {
-        gl_delete_surface(copy);
-        gl_grow_surface(copy, frame.width, frame.height);
-    }
-    gl_draw_into(copy);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, frame.framebuffer);
-    gl.BlitFramebuffer(0, 0, frame.width, frame.height, 0, 0, frame.width, frame.height,
-                       GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    gl_fit_surface(copy, frame.width, frame.height);
+    gl_blit(frame, gl_whole(frame), copy, gl_whole(frame));
     state.known = std::min(state.known + 1, 2);
     ++state.captures;
 }
@@ -122,10 +115,7 @@ const GlSurface& gl_blend(const GlSurface& previous, const GlSurface& current, f
         state.program = gl_link_program(GL_WHOLE_VERTEX, BLEND_FRAGMENT);
     }
     GlSurface& mixed = state.mixed;
-    if (mixed.width != current.width || mixed.height != current.height) {
-        gl_delete_surface(mixed);
-        gl_grow_surface(mixed, current.width, current.height);
-    }
+    gl_fit_surface(mixed, current.width, current.height);
     gl_draw_into(mixed);
     gl_use_texture(1, current.texture);
     gl_use_texture(0, previous.texture);

@@ -11,7 +11,6 @@
 #include "render/gl/gl_eyes.h"
 #include "render/gl/gl_generations.h"
 #include "render/gl/gl_interpolation.h"
-#include "render/gl/gl_pass_surface.h"
 #include "render/gl/gl_wide.h"
 #include "render/gl/gl_windows.h"
 #include "render/hw_batch.h"
@@ -32,7 +31,7 @@ namespace {
 
 struct Backup {
     PixelRect area = {0, 0, -1, -1};
-    PassSurface picture, words;
+    GlCanvas picture, words;
     std::vector<uint16_t> ram;
 };
 
@@ -65,7 +64,7 @@ struct {
     int rect_scale = 0;
     bool rect_valid = false;  // and VRAM has not been drawn into since
     int wide_surface = 0;
-    PassSurface wide;
+    GlCanvas wide;
     Tiles tiles;
     HwDepthScene scene;
     const HwDrawObserver* observer = nullptr;
@@ -145,22 +144,19 @@ bool take(Backup& backup, const PixelRect& area) {
         return refuse("backup_raw");
     }
     s.diag.resource = nullptr;
-    pass_blit(gl_state.picture.color, part, backup.picture.color, 0, 0,
-              GL_COLOR_BUFFER_BIT | beside_colors());
-    pass_blit(gl_state.vram, area, backup.words.color, 0, 0);
+    const GlSurface &picture = backup.picture.color, &words = backup.words.color;
+    gl_blit(gl_state.picture.color, part, picture, gl_whole(picture), GL_NEAREST,
+            GL_COLOR_BUFFER_BIT | beside_colors());
+    gl_blit(gl_state.vram, area, words, gl_whole(words));
     return true;
 }
 
 // With `keep_picture` the colours stay as the pass has drawn them.
 void give_back(Backup& backup, bool keep_picture = false) {
-    const PixelRect part = gl_in_picture(backup.area);
-    const auto whole = [](const PassSurface& surface) {
-        return PixelRect{0, 0, surface.color.width - 1, surface.color.height - 1};
-    };
-    pass_blit(backup.picture.color, whole(backup.picture), gl_state.picture.color, part.x0, part.y0,
-              (keep_picture ? 0 : GL_COLOR_BUFFER_BIT) | beside_colors());
-    pass_blit(backup.words.color, whole(backup.words), gl_state.vram, backup.area.x0,
-              backup.area.y0);
+    const GlSurface &picture = backup.picture.color, &words = backup.words.color;
+    gl_blit(picture, gl_whole(picture), gl_state.picture.color, gl_in_picture(backup.area),
+            GL_NEAREST, (keep_picture ? 0 : GL_COLOR_BUFFER_BIT) | beside_colors());
+    gl_blit(words, gl_whole(words), gl_state.vram, backup.area);
     for_rows(backup, [](const uint16_t* kept, uint16_t* vram, size_t bytes) {
         std::memcpy(vram, kept, bytes);
     });
@@ -190,7 +186,7 @@ bool take_everything(bool same_vram) {
             return refuse("backup_wide");
         }
         s.diag.resource = nullptr;
-        pass_blit(gl_wide_surface(wide), rows, s.wide.color, 0, 0);
+        gl_blit(gl_wide_surface(wide), rows, s.wide.color, gl_whole(s.wide.color));
     }
     s.tiles = Tiles::now();
     s.rect_scale = gl_state.scale;
@@ -247,9 +243,7 @@ void restore(bool keep_picture) {
     }
     give_back(s.rect, keep_picture);
     if (s.wide_surface && !keep_picture) {
-        const PixelRect rows = wide_rows();
-        pass_blit(s.wide.color, {0, 0, rows.width() - 1, rows.height() - 1},
-                  gl_wide_surface(s.wide_surface), rows.x0, rows.y0);
+        gl_blit(s.wide.color, gl_whole(s.wide.color), gl_wide_surface(s.wide_surface), wide_rows());
     }
     s.tiles.put_back();
     hw_draw_observer = s.observer;
@@ -276,13 +270,13 @@ void restore(bool keep_picture) {
 
 // ---- Surfaces ----
 
-bool pass_make_surface(PassSurface& surface, int width, int height, PassPixels pixels,
+bool pass_make_surface(GlCanvas& surface, int width, int height, PassPixels pixels,
                        RenderPassGlDiag& diag) {
     if (surface.color.framebuffer && surface.color.width == width &&
         surface.color.height == height) {
         return true;
     }
-    pass_delete_surface(surface);
+    gl_delete_canvas(surface);
     if (std::max(width, height) > gl_state.largest_texture) {
         return false;
     }
@@ -291,43 +285,21 @@ bool pass_make_surface(PassSurface& surface, int width, int height, PassPixels p
     }
     ++s.surfaces_made;
     if (pixels == PASS_PICTURE_WITH_STENCIL) {
-        gl.GenRenderbuffers(1, &surface.stencil);
-        gl.BindRenderbuffer(GL_RENDERBUFFER, surface.stencil);
-        gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
+        surface.depth_stencil = gl_make_depth_stencil(width, height);
     }
-    GlSurface& color = surface.color;
-    color.texture =
-        pixels == PASS_WORDS
-            ? gl_make_texture(GL_R16UI, width, height, GL_RED_INTEGER, GL_UNSIGNED_SHORT)
-            : gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE);
-    color.framebuffer = gl_make_framebuffer(color.texture, surface.stencil);
-    color.width = width;
-    color.height = height;
-    diag.fbo_status = color.framebuffer ? GL_FRAMEBUFFER_COMPLETE : 0;
+    surface.color = gl_make_surface(pixels == PASS_WORDS ? GL_WORDS : GL_COLORS, width, height,
+                                    surface.depth_stencil);
+    diag.fbo_status = surface.color.framebuffer ? GL_FRAMEBUFFER_COMPLETE : 0;
     diag.gl_error = gl.GetError();
-    if (color.framebuffer && diag.gl_error == GL_NO_ERROR) {
+    if (surface.color.framebuffer && diag.gl_error == GL_NO_ERROR) {
         return true;
     }
-    pass_delete_surface(surface);
+    gl_delete_canvas(surface);
     return false;
-}
-
-void pass_delete_surface(PassSurface& surface) {
-    gl_delete_surface(surface.color);
-    gl.DeleteRenderbuffers(1, &surface.stencil);
-    surface = {};
 }
 
 uint32_t pass_surfaces_made() {
     return s.surfaces_made;
-}
-
-void pass_blit(const GlSurface& from, const PixelRect& part, const GlSurface& to, int x, int y,
-               GLbitfield what) {
-    gl_draw_into(to);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, from.framebuffer);
-    gl.BlitFramebuffer(part.x0, part.y0, part.x1 + 1, part.y1 + 1, x, y, x + part.width(),
-                       y + part.height(), what, GL_NEAREST);
 }
 
 // ---- Writes ----

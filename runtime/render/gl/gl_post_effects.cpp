@@ -157,40 +157,19 @@ GLuint make_program(const PfxPass& pass) {
 
 // ---- Surfaces -------------------------------------------------------------------------------
 
-struct Format {
-    GLenum internal, format, type;
-};
-constexpr Format RGBA8 = {GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE};
-constexpr Format RGBA16F = {GL_RGBA16F, GL_RGBA, GL_FLOAT};
-constexpr Format MASK = {GL_R8, GL_RED, GL_UNSIGNED_BYTE};
-constexpr Format DEPTH = {GL_R32F, GL_RED, GL_FLOAT};
+constexpr GlFormat RGBA16F = {GL_RGBA16F, GL_RGBA, GL_FLOAT};
+constexpr GlFormat MASK = {GL_R8, GL_RED, GL_UNSIGNED_BYTE};
+constexpr GlFormat DEPTH = {GL_R32F, GL_RED, GL_FLOAT};
 
 // Makes the surface exactly so large; its contents are lost when it changes. True then.
-bool fit_surface(GlSurface& surface, int width, int height, Format format, bool nearest) {
+bool fit_surface(GlSurface& surface, int width, int height, const GlFormat& format, bool nearest) {
     if (surface.width == width && surface.height == height) {
         return false;
     }
     gl_delete_surface(surface);
-    surface.texture = gl_make_texture(format.internal, width, height, format.format, format.type);
-    const GLint filter = nearest ? GL_NEAREST : GL_LINEAR;
-    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
-    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
-    surface.framebuffer = gl_make_framebuffer(surface.texture, 0);
-    surface.width = width;
-    surface.height = height;
+    surface = gl_make_surface(format, width, height);
+    gl_set_filter(nearest ? GL_NEAREST : GL_LINEAR);
     return true;
-}
-
-void blit(const GlSurface& from, const PixelRect& area, const GlSurface& to,
-          const PixelRect& target, GLenum filter) {
-    gl_draw_into(to);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, from.framebuffer);
-    gl.BlitFramebuffer(area.x0, area.y0, area.x1 + 1, area.y1 + 1, target.x0, target.y0,
-                       target.x1 + 1, target.y1 + 1, GL_COLOR_BUFFER_BIT, filter);
-}
-
-PixelRect whole(const GlSurface& surface) {
-    return {0, 0, surface.width - 1, surface.height - 1};
 }
 
 // ---- What was drawn there -------------------------------------------------------------------
@@ -248,7 +227,7 @@ void resolve(GLuint program, const GlSurface& copy, const GlScene& scene, GlSurf
 
 // What is needed of the scene's surface. A display may run over the edge of VRAM.
 PixelRect needed(const GlScene& scene) {
-    const PixelRect all = whole(*scene.surface);
+    const PixelRect all = gl_whole(*scene.surface);
     return all.contains(scene.texels) ? scene.texels : all;
 }
 
@@ -277,8 +256,8 @@ void resolve_depth(const GlScene& scene, int index) {
     GlSurface& depth = s.scenes[index].depth;
     if (depth.width != surface.width || depth.height != surface.height) {
         gl_delete_surface(depth);
-        depth = {gl_make_texture(GL_DEPTH24_STENCIL8, surface.width, surface.height,
-                                 GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8),
+        depth = {gl_make_texture({GL_DEPTH24_STENCIL8, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8},
+                                 surface.width, surface.height),
                  0, surface.width, surface.height};
         gl.GenFramebuffers(1, &depth.framebuffer);
         gl.BindFramebuffer(GL_FRAMEBUFFER, depth.framebuffer);
@@ -288,10 +267,7 @@ void resolve_depth(const GlScene& scene, int index) {
                                 depth.texture, 0);
     }
     const PixelRect part = needed(scene);
-    gl_draw_into(depth);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, surface.framebuffer);
-    gl.BlitFramebuffer(part.x0, part.y0, part.x1 + 1, part.y1 + 1, part.x0, part.y0, part.x1 + 1,
-                       part.y1 + 1, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+    gl_blit(surface, part, depth, part, GL_NEAREST, GL_DEPTH_BUFFER_BIT);
     resolve(s.resolve_depth, depth, scene, s.depth);
 }
 
@@ -391,7 +367,7 @@ bool run_pass(Effect& effect, size_t index, const Target& target, bool* source_i
     const bool last = index + 1 == effect.passes.size();
     const auto scaled = [&pass](int side) { return std::max(1, int(pass.scale * float(side))); };
     const int width = scaled(target.shown.width()), height = scaled(target.shown.height());
-    const Format format = pass.wide_format ? RGBA16F : RGBA8;
+    const GlFormat& format = pass.wide_format ? RGBA16F : GL_COLORS;
     if (!last) {
         const bool is_new = fit_surface(objects.result, width, height, format, pass.nearest);
         if (target.generated && pass.reuse && !is_new) {
@@ -400,13 +376,13 @@ bool run_pass(Effect& effect, size_t index, const Target& target, bool* source_i
         }
     }
     if (pass.reads(PFX_SOURCE) && !std::exchange(*source_is_copied, true)) {
-        fit_surface(s.source, target.shown.width(), target.shown.height(), RGBA8, false);
-        blit(target.frame, target.shown, s.source, whole(s.source), GL_NEAREST);
+        fit_surface(s.source, target.shown.width(), target.shown.height(), GL_COLORS, false);
+        gl_blit(target.frame, target.shown, s.source, gl_whole(s.source));
     }
     if (pass.reads(PFX_SOURCE_DOWN)) {
-        fit_surface(objects.source_down, width, height, RGBA8, false);
-        blit(target.frame, target.shown, objects.source_down, whole(objects.source_down),
-             GL_LINEAR);
+        fit_surface(objects.source_down, width, height, GL_COLORS, false);
+        gl_blit(target.frame, target.shown, objects.source_down, gl_whole(objects.source_down),
+                GL_LINEAR);
     }
     if (pass.reads(PFX_HISTORY) &&
         fit_surface(objects.history, width, height, format, pass.nearest)) {
@@ -414,11 +390,11 @@ bool run_pass(Effect& effect, size_t index, const Target& target, bool* source_i
         gl.ClearColor(0, 0, 0, 0);
         gl.Clear(GL_COLOR_BUFFER_BIT);
     }
-    const PixelRect area = last ? target.shown : whole(objects.result);
+    const PixelRect area = last ? target.shown : gl_whole(objects.result);
     draw_pass(effect, pass, objects, target, area, last);
     if (pass.reads(PFX_HISTORY) && !target.generated) {
-        blit(last ? target.frame : objects.result, area, objects.history, whole(objects.history),
-             GL_NEAREST);
+        gl_blit(last ? target.frame : objects.result, area, objects.history,
+                gl_whole(objects.history));
     }
     return true;
 }
@@ -454,7 +430,7 @@ void run_chain(int slot, const Target& target) {
 
 void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown,
                          std::span<const GlScene> scenes, bool generated) {
-    const PixelRect visible = shown.within(whole(frame));
+    const PixelRect visible = shown.within(gl_whole(frame));
     if (visible.width() < SMALLEST_SIDE || visible.height() < SMALLEST_SIDE) {
         return;
     }
@@ -464,7 +440,7 @@ void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown,
             continue;
         }
         const PfxChain& chain = s.effects[slot].chain;
-        const auto prepare = [&](int source, GlSurface& result, Format format, bool* done,
+        const auto prepare = [&](int source, GlSurface& result, const GlFormat& format, bool* done,
                                  void (*make)(const GlScene&, int index)) {
             if (!chain.reads(source) || *done) {
                 return true;

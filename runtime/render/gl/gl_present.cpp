@@ -21,15 +21,13 @@
 #include "mods/mod_changes.h"
 #include "render/gl/framegen/fg_frames.h"
 #include "render/gl/framegen/frame_generation.h"
-#include "render/gl/gl_between.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
+#include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_eyes.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_passes.h"
 #include "render/gl/gl_post_effects.h"
-#include "render/gl/gl_present_ring.h"
-#include "render/gl/gl_quad.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_settings.h"
 #include "render/gl/gl_show.h"
@@ -95,19 +93,6 @@ Moment this_moment() {
     return moment;
 }
 
-// A picture from memory, for the next quad.
-void load_image(const void* pixels, int width, int height, GLenum format) {
-    GlSurface& image = present.image;
-    if (image.width != width || image.height != height) {
-        gl_delete_surface(image);
-        image = {gl_make_texture(GL_RGBA8, width, height, format, GL_UNSIGNED_BYTE, pixels), 0,
-                 width, height};
-    } else {
-        gl_use_texture(0, image.texture);
-        gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, format, GL_UNSIGNED_BYTE, pixels);
-    }
-}
-
 // ---- Steps of every present -----------------------------------------------------------------
 
 void begin_frame(const GlSurface& frame) {
@@ -125,9 +110,7 @@ void change_frame_size(int width, int height) {
     if (gl_grow_surface(present.frame, width, height) && present.has_frame) {
         const PixelRect to = present.picture = hw_fit(width, height, from.width(), from.height());
         begin_frame(present.frame);
-        gl.BindFramebuffer(GL_READ_FRAMEBUFFER, old.framebuffer);
-        gl.BlitFramebuffer(from.x0, from.y0, from.x1 + 1, from.y1 + 1, to.x0, to.y0, to.x1 + 1,
-                           to.y1 + 1, GL_COLOR_BUFFER_BIT, GL_LINEAR);
+        gl_blit(old, from, present.frame, to, GL_LINEAR);
     }
     gl_delete_surface(old);
 }
@@ -154,9 +137,8 @@ bool begin_now(Moment* moment) {
 }
 
 void draw_bezel(const GlSurface& frame, const PixelRect& picture) {
-    const PixelRect whole = {0, 0, frame.width - 1, frame.height - 1};
-    if (present.bezel.texture && picture != whole) {
-        gl_draw_quad({.picture = present.bezel, .target = whole, .smooth = true});
+    if (present.bezel.texture && picture != gl_whole(frame)) {
+        gl_draw_quad({.picture = present.bezel, .target = gl_whole(frame), .smooth = true});
     }
 }
 
@@ -403,14 +385,10 @@ bool gl_show_held() {
 
 void gl_show_instead(const GlSurface& surface, const PixelRect& texels) {
     GlSurface& frame = held.instead;
-    if (frame.width != present.frame.width || frame.height != present.frame.height) {
-        gl_delete_surface(frame);
-        if (!gl_grow_surface(frame, present.frame.width, present.frame.height)) {
-            return;
-        }
+    if (gl_fit_surface(frame, present.frame.width, present.frame.height)) {
+        compose(frame, {&surface, texels, {}}, held.picture, true);
+        show(frame, *held.moment, true);
     }
-    compose(frame, {&surface, texels, {}}, held.picture, true);
-    show(frame, *held.moment, true);
 }
 
 void gl_renderer_recorded_presents(uint64_t* total, uint64_t* late) {
@@ -440,12 +418,12 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
     GpuFmvFrame better;
     const bool has_better =
         movie && gpu_fmv_hd_lookup(pixels, width, height, active_width, movie, &better);
+    GlSurface& image = present.image;
     if (has_better) {
-        load_image(better.pixels, better.width, better.height, GL_RGBA);
+        gl_load_image(image, GL_COLORS, better.width, better.height, better.pixels);
     } else {
-        load_image(pixels, width, height, GL_BGRA);
+        gl_load_image(image, GL_COLORS_OF_CPU, width, height, pixels);
     }
-    const GlSurface& image = present.image;
 
     const int shown_width = active_width > 0 && active_width < width ? active_width : width;
     // A better picture brings its own shape: it may show more than the game's, or leave bars out.
@@ -470,8 +448,7 @@ void gl_renderer_present(const uint32_t* pixels, int width, int height, int line
 void gl_renderer_present_blank() {
     if (Moment moment; begin_now(&moment)) {
         begin_frame(present.frame);
-        show_new_frame(moment, GL_PRESENTED_BLANK, 0, 0,
-                       {0, 0, present.frame.width - 1, present.frame.height - 1});
+        show_new_frame(moment, GL_PRESENTED_BLANK, 0, 0, gl_whole(present.frame));
     }
 }
 
@@ -497,8 +474,7 @@ int gl_renderer_set_bezel(const unsigned char* rgba, int width, int height) {
     hw_take_back("bezel");
     gl_delete_surface(present.bezel);
     if (rgba && width > 0 && height > 0) {
-        present.bezel = {gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE, rgba),
-                         0, width, height};
+        gl_load_image(present.bezel, GL_COLORS, width, height, rgba);
     }
     gl_renderer_invalidate_present();
     return 1;

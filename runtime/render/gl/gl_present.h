@@ -15,6 +15,14 @@ const GlSurface& gl_compose_between(const GlSurface& picture);
 int gl_shown_texels();  // how wide the last picture was, with its margins
 void gl_show_extra(const GlSurface& frame);
 
+// The same on the render thread, with frame generation.
+
+// Shows the frame that is held back. False: none is.
+bool gl_show_held();
+
+// Shows a part of the surface instead, in the same place and with what lies over the frame.
+void gl_show_instead(const GlSurface& surface, const PixelRect& texels);
+
 // `linear` scales smoothly, `force_4_3` ignores the display aspect.
 void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3);
 

@@ -2,33 +2,195 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
+#include <string>
 #include <vector>
 
 #include "debug/hooks.h"
 #include "frontend/host_services.h"
 #include "frontend/menus/osd.h"
-#include "render/gl/gl_quad.h"
+#include "frontend/picture/present_telemetry.h"
 #include "render/gl/gl_scale_change.h"
-#include "render/gl/gl_screenshots.h"
+#include "render/gl/gl_state.h"
 #include "render/gl/gl_swap.h"
+#include "render/hw_present.h"
+#include "support/environment.h"
+#include "support/png.h"
+
+namespace {
+
+uint64_t smooth_chroma_quads = 0;
+
+GlSampling film_sampling(GlFilmFilter filter) {
+    return filter == FILM_SHARP     ? SAMPLE_SHARP
+           : filter == FILM_BICUBIC ? SAMPLE_BICUBIC
+                                    : SAMPLE_PLAIN;
+}
+
+// The plain one where the driver refuses another.
+GLuint present_program(GlSampling sampling, bool smooth_chroma) {
+    GLuint& program = gl_state.programs.present[sampling][smooth_chroma];
+    if (!program) {
+        program = gl_make_present_program(sampling, smooth_chroma);
+        program = program ? program : gl_state.programs.present[SAMPLE_PLAIN][0];
+    }
+    return program;
+}
+
+// As wide as red and green, as high as blue.
+void use_screen_colors(const uint32_t* colors) {
+    if (colors != gl_state.screen_colors) {
+        gl.DeleteTextures(1, &gl_state.screen);
+        gl_state.screen = gl_make_texture(GL_COLORS_OF_CPU, 1024, 32, colors);
+        gl_set_filter(GL_LINEAR);
+        gl_state.screen_colors = colors;
+    }
+    gl_use_texture(1, gl_state.screen);
+}
+
+}  // namespace
+
+void gl_draw_quad(const GlQuad& quad) {
+    const PixelRect& target = quad.target;
+    const float width = float(target.x1 + 1 - target.x0), height = float(target.y1 + 1 - target.y0);
+    const float all_columns = float(quad.picture.width), all_rows = float(quad.picture.height);
+    const float columns = quad.width > 0 ? quad.width : all_columns;
+    const float rows = quad.height > 0 ? quad.height : all_rows;
+    if (width <= 0 || height <= 0 || columns <= 0 || rows <= 0) {
+        return;
+    }
+    const float scale_x = width / columns, scale_y = height / rows;
+    const bool shrinks = hw_shrinks(scale_x, scale_y);
+    const GlSampling sampling = shrinks       ? SAMPLE_MEAN
+                                : quad.smooth ? film_sampling(quad.film_filter)
+                                              : SAMPLE_PLAIN;
+
+    const uint32_t* colors = quad.of_console ? gl_picture_options.screen_colors : nullptr;
+    if (colors) {
+        use_screen_colors(colors);
+    }
+    gl.Viewport(target.x0, target.y0, int(width), int(height));
+    gl_use_texture(0, quad.picture.texture);
+    gl_set_filter(quad.smooth || shrinks ? GL_LINEAR : GL_NEAREST);
+
+    smooth_chroma_quads += quad.smooth_chroma;
+    const GLuint program = present_program(sampling, quad.smooth_chroma);
+    const auto uniform = [program](const char* name) { return gl_uniform(program, name); };
+    gl.UseProgram(program);
+    gl.Uniform4f(uniform("u_uv_rect"), quad.x / all_columns, quad.y / all_rows,
+                 (quad.x + columns) / all_columns, (quad.y + rows) / all_rows);
+    gl.Uniform2f(uniform("u_tex_size"), all_columns, all_rows);
+    gl.Uniform2f(uniform("u_sharp_scale"), scale_x, scale_y);
+    gl.Uniform1i(uniform("u_overlay"), quad.overlay);
+    gl.Uniform1i(uniform("u_screen"), 1);
+    gl.Uniform1i(uniform("u_on_screen"), colors != nullptr);
+    gl.Uniform1f(uniform("u_gamma"), quad.overlay ? 1 : gl_picture_options.gamma);
+    gl.Uniform1f(uniform("u_scanline_strength"), gl_picture_options.scanlines && quad.scanlines > 0
+                                                     ? gl_picture_options.scanline_strength
+                                                     : 0);
+    gl.Uniform1f(uniform("u_scanline_lines"), quad.scanlines);
+    gl.Uniform1f(uniform("u_scanline_scale"), quad.scanlines > 0 ? height / quad.scanlines : 0);
+    gl_draw_whole(program);
+}
+
+uint64_t gl_smooth_chroma_quads() {
+    return smooth_chroma_quads;
+}
+
+// ---- Screenshots ----
+
+namespace {
+
+struct Shot {
+    std::vector<uint8_t> pixels;  // RGB, from the top
+    bool generated;
+    unsigned long long frame;  // of the game, counted since the start
+};
+
+// Pictures in a row are written when there are enough: files take longer than the game waits.
+struct {
+    std::string path;
+    int width = 0, height = 0;
+    std::vector<Shot> shots;  // empty: none is running
+    unsigned long long frames = 0;
+} burst;
+
+std::vector<uint8_t> read_window(const GlSurface& window) {
+    const size_t row = size_t(window.width) * 3;
+    std::vector<uint8_t> pixels(row * size_t(window.height));
+    gl.BindFramebuffer(GL_FRAMEBUFFER, window.framebuffer);
+    gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
+    gl.ReadPixels(0, 0, window.width, window.height, GL_RGB, GL_UNSIGNED_BYTE, pixels.data());
+    gl.PixelStorei(GL_PACK_ALIGNMENT, 4);
+    for (size_t top = 0, bottom = size_t(window.height) - 1; top < bottom; ++top, --bottom) {
+        std::swap_ranges(pixels.begin() + ptrdiff_t(top * row),
+                         pixels.begin() + ptrdiff_t((top + 1) * row),
+                         pixels.begin() + ptrdiff_t(bottom * row));
+    }
+    return pixels;
+}
+
+bool write(const std::string& path, const std::vector<uint8_t>& pixels, int width, int height) {
+    return write_png(path, pixels.data(), uint32_t(width), uint32_t(height), 3);
+}
+
+// Returns whether all of them were written.
+bool write_burst(size_t wanted) {
+    bool written = burst.shots.size() == wanted;
+    for (size_t i = 0; i < burst.shots.size(); ++i) {
+        const Shot& shot = burst.shots[i];
+        char name[64];
+        std::snprintf(name, sizeof name, "_%02zu_%c_f%llu.png", i, shot.generated ? 'g' : 'r',
+                      shot.frame);
+        written &= write(burst.path + name, shot.pixels, burst.width, burst.height);
+    }
+    burst.shots.clear();
+    return written;
+}
+
+void continue_burst(const GlSurface& window, bool generated, size_t wanted) {
+    if (burst.shots.empty()) {
+        char path[SCREENSHOT_PATH_BYTES];
+        if (!present_shot_take(path, sizeof path)) {
+            return;
+        }
+        burst.path = path;
+        burst.width = window.width;
+        burst.height = window.height;
+    }
+    const bool same_size = window.width == burst.width && window.height == burst.height;
+    if (same_size) {
+        burst.shots.push_back({read_window(window), generated, burst.frames});
+    }
+    if (!same_size || burst.shots.size() == wanted) {
+        present_shot_done(write_burst(wanted));
+    }
+}
+
+}  // namespace
+
+static void take_screenshots(const GlSurface& window, bool generated) {
+    constexpr int LONGEST_BURST = 240;
+    static const int wanted =
+        std::clamp(environment_integer("PSX_PRESENT_SHOT_BURST").value_or(0), 0, LONGEST_BURST);
+    static EnvSwitch only_generated("PSX_PRESENT_SHOT_GENERATED", EnvRule::OFF_UNLESS_SET);
+    burst.frames += !generated;
+    if (wanted > 0) {
+        continue_burst(window, generated, size_t(wanted));
+        return;
+    }
+    char path[SCREENSHOT_PATH_BYTES];
+    if ((generated || !only_generated.on()) && present_shot_take(path, sizeof path)) {
+        present_shot_done(write(path, read_window(window), window.width, window.height));
+    }
+}
+
+// ---- The end of a frame ----
 
 namespace {
 
 // Each overlay keeps its texture, as their sizes differ.
 GlSurface overlay_textures[OSD_MOST_OVERLAYS];
-
-void upload_overlay(GlSurface& texture, const OsdOverlay& image) {
-    if (texture.width == image.width && texture.height == image.height) {
-        gl_use_texture(0, texture.texture);
-        gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, image.width, image.height, GL_BGRA,
-                         GL_UNSIGNED_BYTE, image.pixels);
-        return;
-    }
-    gl_delete_surface(texture);
-    texture = {gl_make_texture(GL_RGBA8, image.width, image.height, GL_BGRA, GL_UNSIGNED_BYTE,
-                               image.pixels),
-               0, image.width, image.height};
-}
 
 // A pixel's middle may lie exactly between two texels; all such pixels must take the same one, or
 // lines change their thickness on their way.
@@ -42,7 +204,8 @@ void draw_overlays(const GlSurface& window, const PixelRect& picture, const OsdO
     gl.BlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ZERO, GL_ONE);
     for (int i = 0; i < count; ++i) {
         const OsdOverlay& image = images[i];
-        upload_overlay(overlay_textures[i], image);
+        gl_load_image(overlay_textures[i], GL_COLORS_OF_CPU, image.width, image.height,
+                      image.pixels);
         // Images count from the top, the window from its lower edge.
         const int left = picture.x0 + int(std::lround(image.x));
         const int top = picture.y1 - int(std::lround(image.y));
@@ -73,10 +236,7 @@ GlMessages gl_take_messages(const PixelRect& picture) {
 void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages* messages,
              bool generated) {
     const GlSurface window = gl_window(frame.width, frame.height);
-    gl_draw_into(window);
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, frame.framebuffer);
-    gl.BlitFramebuffer(0, 0, frame.width, frame.height, 0, 0, frame.width, frame.height,
-                       GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    gl_blit(frame, gl_whole(frame), window, gl_whole(frame));
     if (messages) {
         draw_overlays(window, picture, messages->images, messages->count);
     } else {
@@ -87,7 +247,7 @@ void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages*
     psx_host_hud_draw(frame.width, frame.height);
     psx_host_overlay_draw(frame.width, frame.height);
 
-    gl_take_screenshots(window, generated);
+    take_screenshots(window, generated);
     latency_ring_mark(LATENCY_SWAP_BEGIN);
     const uint64_t start = SDL_GetPerformanceCounter();
     gl_swap();

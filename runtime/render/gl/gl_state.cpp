@@ -1,21 +1,35 @@
 #include "render/gl/gl_state.h"
 
+#include <SDL3/SDL.h>
+
 #include <algorithm>
 #include <cstdio>
 
 GlState gl_state;
 
-GLuint gl_make_texture(GLenum internal_format, int width, int height, GLenum format, GLenum type,
-                       const void* pixels) {
+void gl_set_filter(GLint filter) {
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
+}
+
+GLuint gl_make_texture(const GlFormat& format, int width, int height, const void* pixels) {
     GLuint texture = 0;
     gl.GenTextures(1, &texture);
     gl_use_texture(0, texture);
-    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-    gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    gl_set_filter(GL_NEAREST);
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-    gl.TexImage2D(GL_TEXTURE_2D, 0, GLint(internal_format), width, height, 0, format, type, pixels);
+    gl.TexImage2D(GL_TEXTURE_2D, 0, GLint(format.internal), width, height, 0, format.format,
+                  format.type, pixels);
     return texture;
+}
+
+GLuint gl_make_depth_stencil(int width, int height) {
+    GLuint made = 0;
+    gl.GenRenderbuffers(1, &made);
+    gl.BindRenderbuffer(GL_RENDERBUFFER, made);
+    gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
+    return made;
 }
 
 GLuint gl_make_framebuffer(GLuint texture, GLuint depth_stencil) {
@@ -42,6 +56,22 @@ GLuint gl_make_framebuffer(GLuint texture, GLuint depth_stencil) {
     return framebuffer;
 }
 
+GlSurface gl_make_surface(const GlFormat& format, int width, int height, GLuint depth_stencil) {
+    const GLuint texture = gl_make_texture(format, width, height);
+    return {texture, gl_make_framebuffer(texture, depth_stencil), width, height};
+}
+
+void gl_load_image(GlSurface& image, const GlFormat& format, int width, int height,
+                   const void* pixels) {
+    if (image.width == width && image.height == height) {
+        gl_use_texture(0, image.texture);
+        gl.TexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, format.format, format.type, pixels);
+    } else {
+        gl_delete_surface(image);
+        image = {gl_make_texture(format, width, height, pixels), 0, width, height};
+    }
+}
+
 void gl_delete_surface(GlSurface& surface) {
     gl.DeleteFramebuffers(1, &surface.framebuffer);
     gl.DeleteTextures(1, &surface.texture);
@@ -58,24 +88,25 @@ bool gl_grow_surface(GlSurface& surface, int width, int height) {
         return false;
     }
     gl_delete_surface(surface);
-    surface.texture = gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE);
-    surface.framebuffer = gl_make_framebuffer(surface.texture, 0);
-    surface.width = width;
-    surface.height = height;
+    surface = gl_make_surface(GL_COLORS, width, height);
     if (!surface.framebuffer) {
         gl_delete_surface(surface);
     }
     return surface.framebuffer != 0;
 }
 
+bool gl_fit_surface(GlSurface& surface, int width, int height) {
+    if (surface.width != width || surface.height != height) {
+        gl_delete_surface(surface);
+    }
+    return gl_grow_surface(surface, width, height);
+}
+
 bool gl_make_canvas(GlCanvas& canvas, int width, int height) {
     while (gl.GetError() != GL_NO_ERROR) {
     }
-    canvas.color = {gl_make_texture(GL_RGBA8, width, height, GL_RGBA, GL_UNSIGNED_BYTE), 0, width,
-                    height};
-    gl.GenRenderbuffers(1, &canvas.depth_stencil);
-    gl.BindRenderbuffer(GL_RENDERBUFFER, canvas.depth_stencil);
-    gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
+    canvas.color = {gl_make_texture(GL_COLORS, width, height), 0, width, height};
+    canvas.depth_stencil = gl_make_depth_stencil(width, height);
     if (gl.GetError() == GL_NO_ERROR) {
         canvas.color.framebuffer = gl_make_framebuffer(canvas.color.texture, canvas.depth_stencil);
         canvas.stencil_framebuffer = gl_make_framebuffer(0, canvas.depth_stencil);
@@ -110,11 +141,11 @@ void gl_clip(const PixelRect& area) {
 }
 
 void gl_blit(const GlSurface& from, const PixelRect& source, const GlSurface& to,
-             const PixelRect& target) {
+             const PixelRect& target, GLenum filter, GLbitfield what) {
     gl_draw_into(to);
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, from.framebuffer);
     gl.BlitFramebuffer(source.x0, source.y0, source.x1 + 1, source.y1 + 1, target.x0, target.y0,
-                       target.x1 + 1, target.y1 + 1, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+                       target.x1 + 1, target.y1 + 1, what, filter);
 }
 
 void gl_draw_whole(GLuint program) {
@@ -135,4 +166,18 @@ void gl_refresh_mask(const GlCanvas& canvas, const PixelRect& area) {
     gl.StencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
     gl_use_texture(0, surface.texture);
     gl_draw_whole(gl_state.programs.mask_stencil);
+}
+
+// ---- OpenGL's entry points ----
+
+GlFunctions gl;
+
+const char* gl_load_functions() {
+    const char* missing = nullptr;
+#define GL_LOAD(name)                                                                 \
+    gl.name = reinterpret_cast<decltype(gl.name)>(SDL_GL_GetProcAddress("gl" #name)); \
+    missing = gl.name ? missing : "gl" #name;
+    GL_FUNCTIONS(GL_LOAD)
+#undef GL_LOAD
+    return missing;
 }

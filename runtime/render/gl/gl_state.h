@@ -51,16 +51,31 @@ extern GlState gl_state;
 // marked pixels, and what effects take for part of the scene (HwState::marks_scene).
 constexpr GLuint GL_MASK_STENCIL_BIT = 1, GL_SCENE_STENCIL_BIT = 2;
 
+// How a texture keeps its pixels, and how they come.
+struct GlFormat {
+    GLenum internal, format, type;
+};
+constexpr GlFormat GL_COLORS = {GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE};
+constexpr GlFormat GL_COLORS_OF_CPU = {GL_RGBA8, GL_BGRA, GL_UNSIGNED_BYTE};
+constexpr GlFormat GL_WORDS = {GL_R16UI, GL_RED_INTEGER, GL_UNSIGNED_SHORT};
+
 // Nearest filtering, no repetition.
-GLuint gl_make_texture(GLenum internal_format, int width, int height, GLenum format, GLenum type,
-                       const void* pixels = nullptr);
+GLuint gl_make_texture(const GlFormat& format, int width, int height, const void* pixels = nullptr);
+void gl_set_filter(GLint filter);  // of the texture in use
 
-// 0 after a message when the driver refuses it. `depth_stencil` may be 0.
-GLuint gl_make_framebuffer(GLuint texture, GLuint depth_stencil);
+// These get no framebuffer, after a message, when the driver refuses it. `depth_stencil` may be 0.
+GLuint gl_make_framebuffer(GLuint texture, GLuint depth_stencil = 0);
+GlSurface gl_make_surface(const GlFormat& format, int width, int height, GLuint depth_stencil = 0);
+GLuint gl_make_depth_stencil(int width, int height);
 
-// Makes the surface at least so large; its contents are lost when it grows. False: refused.
+// Makes the surface at least so large, or exactly; its contents are lost then. False: refused.
 bool gl_grow_surface(GlSurface& surface, int width, int height);
+bool gl_fit_surface(GlSurface& surface, int width, int height);
 void gl_delete_surface(GlSurface& surface);
+
+// A texture alone, with pixels from memory.
+void gl_load_image(GlSurface& image, const GlFormat& format, int width, int height,
+                   const void* pixels);
 
 bool gl_make_canvas(GlCanvas& canvas, int width, int height);  // false: the card has no room
 void gl_delete_canvas(GlCanvas& canvas);
@@ -86,9 +101,14 @@ inline PixelRect gl_in_surface(const PixelRect& area) {
     return gl_scaled(area, gl_state.scale);
 }
 
-// Copies colours between surfaces. Where the sizes differ, pixels are repeated or left out.
+constexpr PixelRect gl_whole(const GlSurface& surface) {
+    return {0, 0, surface.width - 1, surface.height - 1};
+}
+
+// Copies between surfaces. Where the sizes differ, pixels are repeated, left out or mixed.
 void gl_blit(const GlSurface& from, const PixelRect& source, const GlSurface& to,
-             const PixelRect& target);
+             const PixelRect& target, GLenum filter = GL_NEAREST,
+             GLbitfield what = GL_COLOR_BUFFER_BIT);
 
 // Runs a program over all pixels that are not clipped.
 void gl_draw_whole(GLuint program);

@@ -139,12 +139,9 @@ void delete_slot(Slot& slot) {
 
 void make_slot(Slot& slot, int width, int height) {
     delete_slot(slot);
-    gl.GenRenderbuffers(1, &slot.depth_stencil);
-    gl.BindRenderbuffer(GL_RENDERBUFFER, slot.depth_stencil);
-    gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
-    slot.surface = {gl_make_texture(thread.format, width, height, GL_RGBA, GL_UNSIGNED_BYTE), 0,
-                    width, height};
-    slot.surface.framebuffer = gl_make_framebuffer(slot.surface.texture, slot.depth_stencil);
+    slot.depth_stencil = gl_make_depth_stencil(width, height);
+    slot.surface = gl_make_surface({thread.format, GL_RGBA, GL_UNSIGNED_BYTE}, width, height,
+                                   slot.depth_stencil);
     if (!slot.surface.framebuffer) {
         std::puts("tessarune: present thread: slot FBO incomplete");
     }

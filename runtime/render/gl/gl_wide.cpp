@@ -18,11 +18,7 @@ struct WideSurface {
     PixelRect unmasked = {0, 0, -1, -1};
 
     void note_changed(const PixelRect& texels) {
-        unmasked =
-            unmasked.empty()
-                ? texels
-                : PixelRect{std::min(unmasked.x0, texels.x0), std::min(unmasked.y0, texels.y0),
-                            std::max(unmasked.x1, texels.x1), std::max(unmasked.y1, texels.y1)};
+        unmasked = unmasked.empty() ? texels : unmasked.around(texels);
     }
 };
 
@@ -76,8 +72,7 @@ bool gl_rescale_wide_surfaces(int old_scale) {
         at(surface) = {};
         if (gl_make_wide_surface(surface, color.width / old_scale)) {
             const GlSurface& fresh = at(surface).canvas.color;
-            gl_blit(color, {0, 0, color.width - 1, color.height - 1}, fresh,
-                    {0, 0, fresh.width - 1, fresh.height - 1});
+            gl_blit(color, gl_whole(color), fresh, gl_whole(fresh));
         } else {
             made = false;
         }
@@ -181,8 +176,7 @@ void gl_prepare_wide_mask(int surface, bool checks, const PixelRect& clip) {
         environment_switch("PSX_GL_WIDE_STENCIL_FULL").value_or(false);
     WideSurface& wide = at(surface);
     if (refreshes_all) {
-        const GlSurface& color = wide.canvas.color;
-        wide.unmasked = {0, 0, color.width - 1, color.height - 1};
+        wide.unmasked = gl_whole(wide.canvas.color);
     }
     if (!checks) {
         wide.note_changed(gl_in_surface(clip));

@@ -36,10 +36,6 @@ void tell_once(const char* format, Args... args) {
     }
 }
 
-PixelRect around(const PixelRect& a, const PixelRect& b) {
-    return {std::min(a.x0, b.x0), 0, std::max(a.x1, b.x1), VRAM_HEIGHT - 1};
-}
-
 void delete_windows(const PixelRect& columns) {
     std::erase_if(s.windows, [&columns](GlWindow& window) {
         const bool within = columns.contains(window.columns);
@@ -88,11 +84,11 @@ bool make_window(const PixelRect& columns) {
     gl.StencilMask(0xFF);
     gl.ClearStencil(0);
     gl.Clear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-    gl_blit(gl_state.picture.color, gl_in_picture(columns), made, {0, 0, width - 1, height - 1});
+    gl_blit(gl_state.picture.color, gl_in_picture(columns), made, gl_whole(made));
     gl_for_each_window(columns, [&](const GlWindow& old, const PixelRect& part) {
         gl_blit(old.canvas.color, gl_in_window(old, part), made, gl_in_window(window, part));
     });
-    gl_refresh_mask(window.canvas, {0, 0, width - 1, height - 1});
+    gl_refresh_mask(window.canvas, gl_whole(made));
     delete_windows(columns);
     s.windows.push_back(window);
     ++s.made;
@@ -120,8 +116,8 @@ const GlWindow* make_window_over(const PixelRect& area) {
     }
     PixelRect all = wanted, touched = wanted;
     for (const GlWindow& window : s.windows) {
-        all = around(all, window.columns);
-        touched = window.columns.overlaps(wanted) ? around(touched, window.columns) : touched;
+        all = all.around(window.columns);
+        touched = window.columns.overlaps(wanted) ? touched.around(window.columns) : touched;
     }
     for (const PixelRect& columns : {all, touched, wanted}) {
         if (make_window(columns)) {

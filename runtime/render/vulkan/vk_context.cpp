@@ -6,18 +6,26 @@
 #include <cstdio>
 #include <string>
 
+#include "gpu/renderer_table.h"
+#include "gpu/soft_renderer.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
-#include "render/vulkan/vk_backend.h"
 #include "render/vulkan/vk_device.h"
 #include "render/vulkan/vk_present.h"
 #include "render/vulkan/vk_state.h"
 #include "render/vulkan/vk_window.h"
+#include "settings/settings.h"
 
 #include <SDL3/SDL_vulkan.h>
 
+VulkanFunctions vk;
+
 namespace {
+
+constexpr int LARGEST_SCALE = 4;
+
+int requested_scale = 1;  // before the start
 
 bool fail(const char* reason) {
     vk_say(reason);
@@ -26,6 +34,33 @@ bool fail(const char* reason) {
 
 bool check(const char* missing) {
     return !missing || fail((std::string("missing ") + missing).c_str());
+}
+
+// ---- Vulkan's entry points ----------------------------------------------------------------------
+
+// They return the name of a function that is missing, or null when all are there.
+#define VK_LOAD(name)                                                 \
+    vk.name = reinterpret_cast<PFN_vk##name>(get(owner, "vk" #name)); \
+    missing = vk.name ? missing : "vk" #name;
+
+const char* load_global_functions(PFN_vkGetInstanceProcAddr get) {
+    const char* missing = nullptr;
+    const VkInstance owner = nullptr;
+    VK_GLOBAL_FUNCTIONS(VK_LOAD)
+    return missing;
+}
+
+const char* load_instance_functions(PFN_vkGetInstanceProcAddr get, VkInstance owner) {
+    const char* missing = nullptr;
+    VK_INSTANCE_FUNCTIONS(VK_LOAD)
+    return missing;
+}
+
+const char* load_device_functions(VkDevice owner) {
+    const char* missing = nullptr;
+    const PFN_vkGetDeviceProcAddr get = vk.GetDeviceProcAddr;
+    VK_DEVICE_FUNCTIONS(VK_LOAD)
+    return missing;
 }
 
 // ---- The instance and the card --------------------------------------------------------------
@@ -44,7 +79,7 @@ bool make_instance() {
     if (!extensions) {
         return fail("SDL_Vulkan_GetInstanceExtensions failed");
     }
-    if (!check(vk_load_global_functions(get))) {
+    if (!check(load_global_functions(get))) {
         return false;
     }
     const VkApplicationInfo application = {.sType = VK_STRUCTURE_TYPE_APPLICATION_INFO,
@@ -58,7 +93,7 @@ bool make_instance() {
         vk_state.instance = nullptr;
         return fail("vkCreateInstance failed");
     }
-    if (!check(vk_load_instance_functions(get, vk_state.instance))) {
+    if (!check(load_instance_functions(get, vk_state.instance))) {
         return false;
     }
     return SDL_Vulkan_CreateSurface(vk_state.window, vk_state.instance, nullptr,
@@ -133,7 +168,7 @@ bool make_logical_device() {
         vk_state.device = nullptr;
         return fail("vkCreateDevice failed");
     }
-    if (!check(vk_load_device_functions(vk_state.device))) {
+    if (!check(load_device_functions(vk_state.device))) {
         if (vk.DestroyDevice) {
             vk.DestroyDevice(vk_state.device, nullptr);
         }
@@ -208,7 +243,7 @@ void delete_layout() {
 
 bool start() {
     return make_instance() && choose_card() && make_logical_device() && vk_start_commands() &&
-           make_layout() && vk_make_window() && vk_make_device(vk_requested_scale()) &&
+           make_layout() && vk_make_window() && vk_make_device(requested_scale) &&
            vk_start_presents();
 }
 
@@ -265,3 +300,56 @@ bool vk_renderer_revive() {
     close();
     return vk_renderer_init_context(window);
 }
+
+// ---- The renderer as the program sees it --------------------------------------------------------
+
+namespace {
+
+void set_scale(int scale) {
+    if (scale >= 1 && scale <= LARGEST_SCALE) {
+        requested_scale = scale;
+    }
+    sw_renderer_set_scale(1);
+}
+
+int scale() {
+    return vk_state.device ? vk_state.scale : requested_scale;
+}
+
+void set_texture_filter(int mode) {
+    vk_set_texture_filter(mode != 0);
+    sw_set_texture_filter(mode != 0);
+}
+
+const GpuBackendOps VK_BACKEND = [] {
+    GpuBackendOps ops = hw_operations();
+    ops.set_scale = set_scale;
+    ops.scale = scale;
+    ops.set_texture_filter = set_texture_filter;
+    ops.texture_filter = [] { return int(vk_texture_filter()); };
+    hw_add_wide_operations(ops);
+    return ops;
+}();
+
+}  // namespace
+
+constinit const Renderer VULKAN_RENDERER = {
+    .name = "vulkan",
+    .label = "Vulkan",
+    .largest_scale = LARGEST_SCALE,
+    .has_effects = false,
+    .operations = &VK_BACKEND,
+    .presenter = &VK_PRESENTER,
+    .window_flags = SDL_WINDOW_VULKAN,
+    .prepare_window = nullptr,
+    .follow_settings =
+        [] {
+            const TessaruneV4::AspectRatio& aspect = g_settings.video.aspect_ratio;
+            vk_renderer_set_display_aspect(aspect.width, aspect.height);
+        },
+    .open = vk_renderer_init_context,
+    .draw_beside_software = nullptr,
+    .change_scale = nullptr,
+    .scale_may_change = nullptr,
+    .fit_wide_aspect = nullptr,
+};

@@ -8,7 +8,7 @@ struct SDL_Window;
 bool vk_renderer_init_context(SDL_Window* window);
 void vk_renderer_shutdown(void);
 
-void vk_renderer_set_present_mode(int mode);                 // 0 at once, 1 vsync, -1 adaptive
+void vk_renderer_set_present_mode(int mode);                 // 0 at once, others with the display
 void vk_renderer_set_display_aspect(int width, int height);  // 4:3 when one is not positive
 
 // After the driver has given the device up: begins anew with the VRAM that RAM holds. False: that

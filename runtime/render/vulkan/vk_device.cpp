@@ -8,7 +8,6 @@
 #include "gpu/wrapped_rect.h"
 #include "render/hw_batch.h"
 #include "render/hw_draw.h"
-#include "render/vulkan/vk_programs.h"
 #include "render/vulkan/vk_state.h"
 
 namespace {
@@ -154,31 +153,13 @@ void draw(const HwBatch& batch) {
 
 // ---- Copies of VRAM -------------------------------------------------------------------------
 
-size_t pixels_of(const PixelRect& area) {
-    return size_t(area.x1 + 1 - area.x0) * size_t(area.y1 + 1 - area.y0);
-}
-
 void upload(const PixelRect* areas, int count, const uint16_t* vram) {
     ++vk_state.counts.upload;
     for (int i = 0; i < count; ++i) {
-        const PixelRect& area = areas[i];
-        const size_t row = size_t(area.x1 + 1 - area.x0) * 2;
-        const VulkanStream pixels = vk_stream(pixels_of(area) * 2);
-        if (!pixels.memory) {
+        const uint16_t* pixels = vram + areas[i].y0 * VRAM_WIDTH + areas[i].x0;
+        if (!vk_load_pixels(vk_state.words, areas[i], pixels, VRAM_WIDTH * 2, 2)) {
             return;
         }
-        uint8_t* to = pixels.memory;
-        for (int y = area.y0; y <= area.y1; ++y, to += row) {
-            std::memcpy(to, vram + y * VRAM_WIDTH + area.x0, row);
-        }
-        vk_use(vk_state.words, USE_COPY_TO);
-        const VkBufferImageCopy region = {
-            .bufferOffset = pixels.offset,
-            .imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1},
-            .imageOffset = {area.x0, area.y0, 0},
-            .imageExtent = {uint32_t(area.x1 + 1 - area.x0), uint32_t(area.y1 + 1 - area.y0), 1}};
-        vk.CmdCopyBufferToImage(vk_commands(), pixels.buffer, vk_state.words.image,
-                                VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
     }
 }
 
@@ -389,17 +370,8 @@ bool make_wide_surface(int number, int width) {
 
 void copy_to_surface(int number, const PixelRect& area, int column) {
     VulkanSurface& surface = vk_state.drawn[number];
-    vk_use(vk_picture().colors, USE_COPY_FROM);
-    vk_use(surface.colors, USE_COPY_TO);
     const PixelRect from = vk_in_picture(area);
-    const VkImageSubresourceLayers layer = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
-    const VkImageCopy region = {.srcSubresource = layer,
-                                .srcOffset = {from.x0, from.y0, 0},
-                                .dstSubresource = layer,
-                                .dstOffset = {column * vk_state.scale, from.y0, 0},
-                                .extent = {uint32_t(from.width()), uint32_t(from.height()), 1}};
-    vk.CmdCopyImage(vk_commands(), vk_picture().colors.image, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL,
-                    surface.colors.image, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
+    vk_copy_picture(from, surface.colors, column * vk_state.scale, from.y0);
     surface.mask_is_old = true;
 }
 
@@ -529,20 +501,8 @@ bool vk_gather_rect(int x, int y, int w, int h) {
             return false;
         }
     }
-    vk_use(vk_picture().colors, USE_COPY_FROM);
-    vk_use(scratch, USE_COPY_TO);
-    VkCommandBuffer commands = vk_commands();
     for_each_wrapped_piece(x, y, w, h, [&](const PixelRect& piece, int column, int row) {
-        const PixelRect from = vk_in_picture(piece);
-        const VkImageSubresourceLayers layer = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
-        const VkImageCopy region = {
-            .srcSubresource = layer,
-            .srcOffset = {from.x0, from.y0, 0},
-            .dstSubresource = layer,
-            .dstOffset = {column * s, row * s, 0},
-            .extent = {uint32_t(from.x1 + 1 - from.x0), uint32_t(from.y1 + 1 - from.y0), 1}};
-        vk.CmdCopyImage(commands, vk_picture().colors.image, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL,
-                        scratch.image, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
+        vk_copy_picture(vk_in_picture(piece), scratch, column * s, row * s);
     });
     return true;
 }

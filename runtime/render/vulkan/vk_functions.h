@@ -103,9 +103,3 @@ struct VulkanFunctions {
 };
 
 extern VulkanFunctions vk;
-
-// One step each, as soon as the instance or the device exists. They return the name of a function
-// that is missing, or null when all are there.
-const char* vk_load_global_functions(PFN_vkGetInstanceProcAddr get);
-const char* vk_load_instance_functions(PFN_vkGetInstanceProcAddr get, VkInstance instance);
-const char* vk_load_device_functions(VkDevice device);

@@ -22,7 +22,6 @@
 #include "render/hw_wide.h"
 #include "render/vulkan/vk_context.h"
 #include "render/vulkan/vk_device.h"
-#include "render/vulkan/vk_programs.h"
 #include "render/vulkan/vk_state.h"
 #include "render/vulkan/vk_window.h"
 #include "settings/settings.h"
@@ -145,18 +144,9 @@ bool upload(VulkanImage& image, const uint32_t* pixels, int width, int height) {
             return false;
         }
     }
-    const size_t bytes = size_t(width) * size_t(height) * 4;
-    const VulkanStream stream = vk_stream(bytes);
-    if (!stream.memory) {
+    if (!vk_load_pixels(image, {0, 0, width - 1, height - 1}, pixels, size_t(width) * 4, 4)) {
         return false;
     }
-    std::memcpy(stream.memory, pixels, bytes);
-    vk_use(image, USE_COPY_TO);
-    const VkBufferImageCopy region = {.bufferOffset = stream.offset,
-                                      .imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1},
-                                      .imageExtent = {uint32_t(width), uint32_t(height), 1}};
-    vk.CmdCopyBufferToImage(vk_commands(), stream.buffer, image.image,
-                            VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
     vk_use(image, USE_SAMPLED);
     return true;
 }
@@ -372,10 +362,6 @@ const Presenter VK_PRESENTER = {
     .frame_ended = nullptr,
     .close = vk_renderer_shutdown,
 };
-
-void vk_renderer_set_present_mode(int mode) {
-    vk_set_present_mode(mode);
-}
 
 void vk_renderer_set_display_aspect(int width, int height) {
     const bool valid = width > 0 && height > 0;

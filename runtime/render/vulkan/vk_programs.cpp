@@ -1,5 +1,5 @@
 // What the build made of render/vulkan/shaders.
-#include "render/vulkan/vk_programs.h"
+#include "render/vulkan/vk_state.h"
 
 #include "shaders/copy.frag.h"
 #include "shaders/draw.frag.h"

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <vector>
 
 #include "render/hw_device.h"
@@ -417,6 +418,41 @@ void vk_delete_image(VulkanImage& image) {
     vk.DestroyImage(vk_state.device, image.image, nullptr);
     vk.FreeMemory(vk_state.device, image.memory, nullptr);
     image = {};
+}
+
+bool vk_load_pixels(VulkanImage& image, const PixelRect& part, const void* pixels, size_t stride,
+                    size_t pixel_bytes) {
+    const size_t row = size_t(part.width()) * pixel_bytes;
+    const VulkanStream stream = vk_stream(row * size_t(part.height()));
+    if (!stream.memory) {
+        return false;
+    }
+    for (int y = 0; y < part.height(); ++y) {
+        std::memcpy(stream.memory + size_t(y) * row,
+                    static_cast<const uint8_t*>(pixels) + size_t(y) * stride, row);
+    }
+    vk_use(image, USE_COPY_TO);
+    const VkBufferImageCopy region = {
+        .bufferOffset = stream.offset,
+        .imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1},
+        .imageOffset = {part.x0, part.y0, 0},
+        .imageExtent = {uint32_t(part.width()), uint32_t(part.height()), 1}};
+    vk.CmdCopyBufferToImage(vk_commands(), stream.buffer, image.image,
+                            VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
+    return true;
+}
+
+void vk_copy_picture(const PixelRect& from, VulkanImage& to, int x, int y) {
+    vk_use(vk_picture().colors, USE_COPY_FROM);
+    vk_use(to, USE_COPY_TO);
+    const VkImageSubresourceLayers layer = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
+    const VkImageCopy region = {.srcSubresource = layer,
+                                .srcOffset = {from.x0, from.y0, 0},
+                                .dstSubresource = layer,
+                                .dstOffset = {x, y, 0},
+                                .extent = {uint32_t(from.width()), uint32_t(from.height()), 1}};
+    vk.CmdCopyImage(vk_commands(), vk_picture().colors.image, VK_IMAGE_LAYOUT_TRANSFER_SRC_OPTIMAL,
+                    to.image, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
 }
 
 // ---- Drawing --------------------------------------------------------------------------------

@@ -46,8 +46,7 @@ struct VulkanTarget {
 struct VulkanSurface {
     VulkanImage colors, stencil;
     VulkanTarget draw, mask;
-    bool mask_is_old =
-        true;  // of a wide surface; the picture's is looked after by render/hw_vram.h
+    bool mask_is_old = true;  // of a wide surface; render/hw_vram.h looks after the picture's
 };
 
 // What happened since the last present, under the names that vk_perf_json() has.
@@ -138,12 +137,23 @@ bool vk_make_image(VulkanImage& image, VkFormat format, int width, int height,
                    VkImageUsageFlags usage);
 void vk_delete_image(VulkanImage& image);  // after vk_finish()
 
+// Pixels from memory, whose rows lie so many bytes apart, into a part of the image. False: there is
+// no memory for them.
+bool vk_load_pixels(VulkanImage& image, const PixelRect& part, const void* pixels, size_t stride,
+                    size_t pixel_bytes);
+
+// A part of the picture, pixel by pixel.
+void vk_copy_picture(const PixelRect& from, VulkanImage& to, int x, int y);
+
 // ---- Drawing --------------------------------------------------------------------------------
 
+// A program as the driver takes it (vk_programs.cpp).
 struct VulkanProgram {
     const uint32_t* code;
     size_t bytes;
 };
+extern const VulkanProgram COPY_FRAG, DRAW_FRAG, DRAW_VERT, MASK_FRAG, PACK_FRAG, PRESENT_FRAG,
+    PRESENT_VERT, UNPACK_FRAG, WHOLE_VERT;
 
 // How the mask bits in the stencil take part.
 enum VulkanStencilRule {

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "render/vulkan/vk_context.h"
+
 namespace {
 
 constexpr uint32_t MOST_IMAGES = 8;
@@ -286,7 +288,7 @@ bool vk_window_wants_linear() {
            window.format.format == VK_FORMAT_R8G8B8A8_SRGB;
 }
 
-void vk_set_present_mode(int mode) {
+void vk_renderer_set_present_mode(int mode) {
     window.stale |= (mode != 0) != (present_mode != 0);
     present_mode = mode;
 }

@@ -22,5 +22,3 @@ bool vk_show(const VulkanWindowImage& image);
 
 VkRenderPass vk_window_pass();
 bool vk_window_wants_linear();  // colours, which it then makes brighter itself
-
-void vk_set_present_mode(int mode);  // 0 at once, others with the display; from the next image on

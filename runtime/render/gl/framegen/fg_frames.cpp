@@ -7,7 +7,6 @@
 #include "enhance/framegen_place.h"
 #include "render/gl/framegen/fg_pictures.h"
 #include "render/gl/framegen/fg_state.h"
-#include "render/gl/framegen/fg_timers.h"
 #include "render/gl/framegen/fg_warp.h"
 #include "render/gl/gl_frame_costs.h"
 #include "render/gl/gl_scale_change.h"

@@ -2,16 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <optional>
 #include <utility>
 
 #include "render/gl/framegen/fg_capture.h"
 #include "render/gl/framegen/fg_redraw.h"
 #include "render/gl/framegen/fg_state.h"
-#include "render/gl/framegen/fg_timers.h"
 #include "render/gl/framegen/fg_warp.h"
 #include "render/gl/framegen/frame_generation.h"
-#include "render/gl/gl_between.h"
+#include "render/gl/gl_frame_costs.h"
+#include "render/gl/gl_gpu_timer.h"
+#include "render/gl/gl_present.h"
 #include "render/gl/gl_wide.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
@@ -124,6 +126,34 @@ bool make_picture(FgPlan& plan, double phase) {
     return true;
 }
 
+// ---- What pictures cost -------------------------------------------------------------------------
+
+// By the thread's clock and the graphics card's. It does not count for the frame that is drawn
+// meanwhile.
+struct {
+    bool timed = false;
+    uint64_t start_ns = 0, waited_ns = 0;
+    GlGpuTimer<4, 1> timer;
+} picture;
+
+void begin_cost() {
+    gl_frame_pause();
+    picture.timed = picture.timer.begin();
+    picture.start_ns = rt_now_ns();
+    picture.waited_ns = gl_waited_ns();
+}
+
+// Returns the ns of work, without the wait for the display.
+uint64_t end_cost() {
+    const uint64_t passed = rt_now_ns() - picture.start_ns;
+    const uint64_t cpu_ns = passed - std::min(passed, gl_waited_ns() - picture.waited_ns);
+    if (picture.timed) {
+        picture.timer.end(cpu_ns);
+    }
+    gl_frame_resume(cpu_ns);
+    return cpu_ns;
+}
+
 // ---- The plan -----------------------------------------------------------------------------------
 
 void finish() {
@@ -218,9 +248,9 @@ uint64_t fg_tick(uint64_t now_ns) {
         cut_short(counts.ended_by_phase);
         return 0;
     }
-    fg_picture_begins();
+    begin_cost();
     const bool made = make_picture(plan, phase);
-    state.work_ns = fg_picture_ends();
+    state.work_ns = end_cost();
     if (made) {
         ++fg.generated;
         state.last_generated_ns = now_ns;
@@ -228,4 +258,21 @@ uint64_t fg_tick(uint64_t now_ns) {
     ++state.next;
     state.due_ns = fg_next_due(state.due_ns, now_ns, plan.step_ns);
     return state.due_ns;
+}
+
+void fg_collect_picture_costs() {
+    fg.cost.clamp_outliers = fg.reprojects;
+    picture.timer.collect([](uint64_t cpu_ns, uint64_t gpu_ns) {
+        const uint64_t cost_ns = std::max(cpu_ns, gpu_ns);
+        fg_cost_add(fg.cost, fg_seconds(cost_ns), fg.budget);
+        fg.status.generated_cpu_ms = fg_seconds(cpu_ns) * 1000;
+        fg.status.generated_gpu_ms = fg_seconds(gpu_ns) * 1000;
+        fg.status.counts.cost_ns += cost_ns;
+        ++fg.status.counts.cost_samples;
+    });
+    fg.generated_cost = fg.cost.estimate;
+}
+
+void fg_forget_timers() {
+    picture = {};
 }

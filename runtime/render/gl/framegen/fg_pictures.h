@@ -1,5 +1,5 @@
 // Shows the pictures that were planned between two frames, each at its time, and then the newer
-// frame, which the presenter holds back until then (render/gl/gl_between.h). Private to
+// frame, which the presenter holds back until then (gl_show_held). Private to
 // render/gl/framegen; the render thread.
 #pragma once
 
@@ -36,3 +36,6 @@ uint64_t fg_last_generated_ns();  // when the last picture was shown
 GlPlace fg_find_frame(const FgDisplay& display);  // where the newest one lies on the card
 
 void fg_drop_surface();
+
+void fg_collect_picture_costs();  // what is known by now goes into fg.cost
+void fg_forget_timers();          // the context is about to go

@@ -105,17 +105,12 @@ bool fit_raster(Raster& raster, const FgDisplay& display) {
         return true;
     }
     drop(raster);
-    gl.GenRenderbuffers(1, &raster.depth);
-    gl.BindRenderbuffer(GL_RENDERBUFFER, raster.depth);
-    gl.RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, width, height);
-    raster.surface.texture = gl_make_texture(GL_RGBA32F, width, height, GL_RGBA, GL_FLOAT);
-    raster.surface.framebuffer = gl_make_framebuffer(raster.surface.texture, raster.depth);
+    raster.depth = gl_make_depth_stencil(width, height);
+    raster.surface = gl_make_surface({GL_RGBA32F, GL_RGBA, GL_FLOAT}, width, height, raster.depth);
     if (!raster.surface.framebuffer) {
         drop(raster);
         return false;
     }
-    raster.surface.width = width;
-    raster.surface.height = height;
     fg_cost_cold(fg.cost, COLD_SAMPLES);
     return true;
 }
@@ -523,10 +518,7 @@ void draw_still(const Layer& layer, const Copy* older, int top) {
 void begin_target(const FgDisplay& display, int top, const Copy& below) {
     const PixelRect part =
         gl_in_surface({0, top, display.width() - 1, top + display.part.height() - 1});
-    gl_draw_into(gl_wide_surface(GL_GENERATED_SURFACE));
-    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, below.surface.framebuffer);
-    gl.BlitFramebuffer(0, 0, below.surface.width, below.surface.height, part.x0, part.y0,
-                       part.x1 + 1, part.y1 + 1, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    gl_blit(below.surface, gl_whole(below.surface), gl_wide_surface(GL_GENERATED_SURFACE), part);
     gl_clip(part);
     gl.Viewport(part.x0, part.y0, part.width(), part.height());
 }
@@ -570,9 +562,8 @@ void fg_keep_pixels(int slot) {
     const int width = display.width() * hw.scale, height = display.part.height() * hw.scale;
     Copy& copy = warp.copies[0].frame < warp.copies[1].frame ? warp.copies[0] : warp.copies[1];
     if (copy.surface.width != width || copy.surface.height != height) {
-        gl_delete_surface(copy.surface);
         fg_cost_cold(fg.cost, COLD_SAMPLES);
-        if (!gl_grow_surface(copy.surface, width, height)) {
+        if (!gl_fit_surface(copy.surface, width, height)) {
             copy.frame = 0;
             return;
         }
@@ -580,7 +571,7 @@ void fg_keep_pixels(int slot) {
     copy.frame = frame.serial;
     copy.scale = hw.scale;
     const GlPlace from = fg_find_frame(display);
-    gl_blit(*from.surface, from.texels, copy.surface, {0, 0, width - 1, height - 1});
+    gl_blit(*from.surface, from.texels, copy.surface, gl_whole(copy.surface));
 }
 
 bool fg_warp(const FgPlan& plan, double phase, int top) {

@@ -9,7 +9,6 @@
 #include "render/gl/framegen/fg_frames.h"
 #include "render/gl/framegen/fg_pictures.h"
 #include "render/gl/framegen/fg_state.h"
-#include "render/gl/framegen/fg_timers.h"
 #include "render/gl/framegen/fg_warp.h"
 #include "render/gl/gl_state.h"
 #include "render/hw_operations.h"
