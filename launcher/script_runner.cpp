@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "support/environment.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 namespace {
 

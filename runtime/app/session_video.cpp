@@ -13,7 +13,6 @@
 #include "gpu/presenter.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
-#include "mods/host_requests.h"
 #include "mods/mod_changes.h"
 #include "mods/netplay_profile.h"
 #include "settings/settings.h"

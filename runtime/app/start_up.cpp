@@ -25,10 +25,10 @@ ssize_t write_to_log_too(void*, const char* text, size_t size) {
 
 void begin_log(const char* file) {
     if (!file || !std::freopen(file, "w", stdout)) {
-        details_print_to(stderr);
+        g_details_file = stderr;
         return;
     }
-    details_print_to(stdout);
+    g_details_file = stdout;
     if (FILE* both = fopencookie(nullptr, "w", {.write = write_to_log_too})) {
         stderr = both;
     }

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstring>
 
 #include "cdrom/cdrom_speed.h"
 #include "cdrom/drive.h"

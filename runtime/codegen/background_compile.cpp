@@ -9,13 +9,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <future>
 #include <iterator>
 #include <memory>
 #include <mutex>
-#include <sstream>
 #include <system_error>
 
 #include "codegen/overlay_cache.h"

@@ -21,7 +21,6 @@
 #include "core/code/function_trace.h"
 #include "core/code/ram_dispatch.h"
 #include "core/code/segment_misses.h"
-#include "core/cpu/exceptions.h"
 #include "core/cpu/traps.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"

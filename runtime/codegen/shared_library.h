@@ -3,7 +3,6 @@
 // thread, or the start-up worker before it.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <string>
 

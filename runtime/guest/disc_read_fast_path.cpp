@@ -8,7 +8,7 @@
 
 #include "guest/disc_read_fast_path.h"
 
-#include "core/cpu/exceptions.h"
+#include "core/cpu/interrupt_checks.h"
 #include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 

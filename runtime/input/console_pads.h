@@ -31,7 +31,7 @@ enum { STICK_FULL = 32767, STICK_USUAL_DEADZONE = 3277 };
 // On the serial port, in states and for mods.
 enum { PAD_DIGITAL = 0, PAD_ANALOG, PAD_JOGCON, PAD_NEGCON };
 
-// In samples that replays keep and peers exchange (input/pad_sample.h).
+// In samples that replays keep and peers exchange (input/pad_sampling.h).
 enum { PSX_NET_PAD_DIGITAL = 0, PSX_NET_PAD_ANALOG, PSX_NET_PAD_ANALOG_CONFIG, PSX_NET_PAD_NEGCON };
 
 // In settings: what the player wants the game to find.

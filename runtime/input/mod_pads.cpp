@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <initializer_list>
 
-#include "input/pad_protocol.h"
 #include "support/assertions.h"
 
 namespace {

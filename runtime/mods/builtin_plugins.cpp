@@ -13,7 +13,7 @@
 #include "input/gamepad_ports.h"
 #include "input/psx_keybinds.h"
 #include "launcher/game_menu.h"
-#include "mods/host_requests.h"
+#include "mods/mod_changes.h"
 #include "mods/mod_options.h"
 #include "mods/plugin_api.h"
 #include "settings/resolution_words.h"

@@ -11,7 +11,6 @@
 #include "mods/netplay_profile.h"
 #include "mods/runtime_mods.h"
 #include "mods/selection_changes.h"
-#include "mods/texture_install.h"
 #include "textures/texture_packs.h"
 
 namespace TessaruneV4 {

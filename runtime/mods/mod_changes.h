@@ -15,6 +15,7 @@
 #include "input/psx_keybinds.h"
 #include "mods/texture_banks.h"
 #include "settings/settings.h"
+#include "support/c_linkage.h"
 
 // What a controller policy decides from. It returns 1 for an analog pad and 2 for a digital one.
 typedef struct PsxModPolicyInput {
@@ -107,3 +108,27 @@ extern ModChanges g_mod_changes;
 
 // Back to neutral, with the mods' settings and what other modules have made of all this already.
 void mod_changes_reset();
+
+// ---- Requests -----------------------------------------------------------------------------------
+
+// What the program's own plugins want of look, sound, rewind and resolution, as players chose it.
+// All but the rewind goes into the mods' settings (g_settings_sources.mods), in their numbers; -1
+// keeps the player's own. Start-up applies what stands there after plugin activation.
+PSX_C_BEGIN
+
+void psx_host_enh_request_crt(int screen_kind, int scanlines, int strength);  // percent
+void psx_host_enh_request_image(int smoothing, int texture_filter, int fmv_filter);
+void psx_host_enh_request_audio(void);
+void psx_host_enh_request_rewind(int depth, int interval);  // frames
+void psx_host_enh_request_resolution(int code);             // 0: as it is configured
+
+// What applies a changed request while the game runs; the second one returns 0 when it failed.
+void psx_host_enh_set_live_applier(void (*apply)(void));
+void psx_host_enh_set_resolution_applier(int (*apply)(void));
+int psx_host_enh_apply_live(void);  // 1: somebody applied it
+int psx_host_enh_apply_resolution_live(void);
+
+// Internal resolution in lines that a plugin asks for; 0: none.
+int psx_mod_internal_resolution_request(void);
+
+PSX_C_END

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "core/code/code_coherence.h"
-#include "core/cpu/exceptions.h"
+#include "core/cpu/interrupt_checks.h"
 #include "core/memory/memory_bus.h"
 #include "debug/hooks.h"
 #include "enhance/render_passes.h"

@@ -1,5 +1,7 @@
 #include "mods/mod_options.h"
 
+#include <fmt/format.h>
+
 #include <cstdio>
 #include <map>
 #include <set>
@@ -8,7 +10,6 @@
 #include "mods/manifest_values.h"
 #include "mods/plugin_calls.h"
 #include "mods/selection_changes.h"
-#include "mods/texture_install.h"
 #include "netplay/netplay.h"
 #include "support/c_results.h"
 #include "textures/texture_packs.h"
@@ -74,14 +75,20 @@ void clear_text(char* text, uint32_t capacity) {
     }
 }
 
-// A folder that has to hold a texture pack for the game does.
-bool texture_packs_fit(const ModPackage& package, const std::string& feature, std::string* error) {
+std::map<std::pair<std::string, std::string>, TexturePackVerdict>& verdicts() {
+    static std::map<std::pair<std::string, std::string>, TexturePackVerdict> known;
+    return known;
+}
+
+// Every folder that has to hold a texture pack for the game does.
+bool texture_packs_fit(const ModPackage& package, const std::string& feature, std::string* error,
+                       bool again) {
     const ModPackageManager& manager = runtime_mods().package_manager;
     for (const ModResource& resource : package.resources) {
         if (resource.feature == feature && !resource.texture_game_id.empty()) {
             const auto folder = manager.feature_resource_path(package.id, feature, resource.id);
             const TexturePackVerdict verdict =
-                texture_pack_verdict(folder.string(), resource.texture_game_id, true);
+                texture_pack_verdict(folder.string(), resource.texture_game_id, again);
             if (!verdict.ok) {
                 return mod_failure(error, verdict.message);
             }
@@ -91,6 +98,35 @@ bool texture_packs_fit(const ModPackage& package, const std::string& feature, st
 }
 
 }  // namespace
+
+TexturePackVerdict texture_pack_verdict(const std::string& folder, const std::string& game_id,
+                                        bool again) {
+    const std::pair key(game_id, folder);
+    const auto known = verdicts().find(key);
+    if (known != verdicts().end() && !again) {
+        return known->second;
+    }
+    if (game_id.empty()) {
+        const int pictures = gpu_hd_textures_count(folder.c_str());
+        return verdicts()[key] = {true, pictures ? fmt::format("Selected: {} pictures", pictures)
+                                                 : "No pictures for textures in this folder yet"};
+    }
+    char pack[4096] = "", message[1024] = "";
+    const bool ok = gpu_hd_textures_validate_install(folder.c_str(), game_id.c_str(), pack,
+                                                     sizeof pack, message, sizeof message) != 0;
+    return verdicts()[key] = {ok, message};
+}
+
+void forget_texture_pack_verdicts() {
+    verdicts().clear();
+}
+
+bool texture_install_check(const ModPackage& package, const std::string& feature,
+                           std::string* error, bool again) {
+    return runtime_mods().package_manager.feature_option_value(package.id, feature,
+                                                               "replacements") == "false" ||
+           texture_packs_fit(package, feature, error, again);
+}
 
 void clear_live_options() {
     live_options().clear();
@@ -149,7 +185,7 @@ int feature_set_option_impl(const char* package, const char* feature, const char
         const ModPackageRef selected = manager.selected_package(package);
         const bool needs_pack =
             std::string(option) == "replacements" && std::string(value) == "true";
-        if (selected && needs_pack && !texture_packs_fit(*selected, feature, error)) {
+        if (selected && needs_pack && !texture_packs_fit(*selected, feature, error, true)) {
             return false;
         }
         const ModFeature* found = selected ? find_feature(*selected, feature) : nullptr;

@@ -83,6 +83,9 @@ struct RuntimeMods {
 };
 
 // Created on first use.
-RuntimeMods& runtime_mods();
+inline RuntimeMods& runtime_mods() {
+    static RuntimeMods mods;
+    return mods;
+}
 
 }  // namespace TessaruneV4

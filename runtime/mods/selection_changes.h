@@ -6,6 +6,8 @@
 #include <functional>
 #include <string>
 
+#include "mods/package.h"
+
 namespace TessaruneV4 {
 
 // `change` does the change itself, and returns false with a reason when it cannot.
@@ -20,5 +22,22 @@ void resolve_preview();
 
 // Whether a plugin of this feature has switched vsync off although its manifest doesn't say so.
 bool feature_forced_vsync_off(const std::string& package, const std::string& feature);
+
+// ---- Texture packs. Reading one takes its time, so verdicts are kept ----
+
+struct TexturePackVerdict {
+    bool ok = false;
+    std::string message;
+};
+
+// Of a folder for a game id. `again` looks anew. Without an id any folder will do, also one that is
+// to be filled.
+TexturePackVerdict texture_pack_verdict(const std::string& folder, const std::string& game_id,
+                                        bool again);
+void forget_texture_pack_verdicts();  // the player has chosen another folder
+
+// Of all folders that the feature needs; a feature whose option "replacements" is off needs none.
+bool texture_install_check(const ModPackage& package, const std::string& feature,
+                           std::string* error, bool again);
 
 }  // namespace TessaruneV4

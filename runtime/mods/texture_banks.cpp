@@ -9,7 +9,6 @@
 
 #include "core/memory/address_map.h"
 #include "core/memory/mod_memory.h"
-#include "core/time/fast_path_gates.h"
 #include "core/time/frozen_time.h"
 #include "mods/mod_changes.h"
 #include "mods/mod_hooks.h"

@@ -5,6 +5,7 @@
 
 #include "input/pad_protocol.h"
 #include "mods/netplay_profile.h"
+#include "netplay/lobby.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 
@@ -105,6 +106,47 @@ int psx_netplay_live_pad_buttons(int, uint16_t* buttons) {
 
 void psx_netplay_release_pads() {
     sio_netplay_canonicalize_session_pads(2);
+}
+
+// ---- The lobby ----
+
+const char* psx_lobby_default_url() {
+    const char* const url = environment_text("PSX_NET_LOBBY_URL");
+    return url ? url : "ws://lobby.invalid:8765";
+}
+
+const PsxLobbyMatchCaps* psx_lobby_match_caps() {
+    static const PsxLobbyMatchCaps NONE = {};
+    return &NONE;
+}
+
+// Without a lobby nobody negotiates: the open BIOS it is.
+int psx_lobby_settle_session_bios(char* token, int token_size, uint32_t* crc, char* message,
+                                  int message_size) {
+    static const char OPEN_BIOS[] = "openbios";
+    if (!token || token_size < int(sizeof OPEN_BIOS)) {
+        return -1;
+    }
+    copy_text(token, token_size, OPEN_BIOS);
+    clear_results(crc);
+    copy_text(message, message_size, "");
+    return 0;
+}
+
+int psx_lobby_replay_room(const char*, char* error, int error_size) {
+    copy_text(error, error_size, "this build has no lobby client");
+    return -1;
+}
+int psx_lobby_ingest_record(const char* record, char* error, int error_size) {
+    return psx_lobby_replay_room(record, error, error_size);
+}
+
+int psx_lobby_mod_xfer_failed(char* text, int size) {
+    copy_text(text, size, "");
+    return 0;
+}
+int psx_lobby_json_str(const char*, const char*, char* text, int size) {
+    return psx_lobby_mod_xfer_failed(text, size);
 }
 
 // The answers of a program that plays alone, one a line in the order of the header.

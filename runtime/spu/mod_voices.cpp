@@ -4,9 +4,9 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "spu/irq_forecast.h"
 #include "spu/spu_debug.h"
 #include "spu/spu_mixer.h"
+#include "spu/spu_registers.h"
 #include "spu/spu_state.h"
 
 SpuSampleBank g_spu_banks[SPU_BANKS];

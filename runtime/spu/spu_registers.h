@@ -23,3 +23,15 @@ uint32_t spu_get_ram_bytes(void);  // the same number
 
 // Copies sound RAM without any effect on the console; returns the bytes that exist there.
 uint32_t spu_ram_peek(uint32_t position, void* bytes, uint32_t length);
+
+// ---- When the next interrupt may come -----------------------------------------------------------
+
+// Guest time so need not stop at every sample while the guest waits for an interrupt.
+
+// No sample before this guest cycle raises the interrupt. 0: not known.
+uint64_t spu_irq_free_until(void);
+
+void spu_foresee_irq(void);
+
+// A register or sound RAM was written.
+void spu_forget_irq_forecast(void);

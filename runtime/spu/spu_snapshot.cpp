@@ -5,8 +5,8 @@
 
 #include "core/cpu/interrupts.h"
 #include "core/time/cycles.h"
-#include "spu/irq_forecast.h"
 #include "spu/spu_mixer.h"
+#include "spu/spu_registers.h"
 #include "spu/spu_reverb.h"
 #include "spu/spu_state.h"
 #include "support/bytes.h"

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cstddef>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
 #include <iterator>
 #include <memory>
 #include <new>
@@ -16,19 +19,21 @@
 #include "frontend/hooks.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
+#include "input/host_keymap.h"
 #include "mods/mod_changes.h"
 #include "mods/mod_snapshot.h"
 #include "netplay/netplay.h"
-#include "state/rewind_panel.h"
 #include "state/safe_point.h"
 #include "state/save_slots.h"
 #include "state/slot_files.h"
 #include "state/snapshot_ring.h"
 #include "state/state_file.h"
+#include "support/canvas.h"
 #include "support/environment.h"
 
 namespace {
 
+constexpr int PANEL_WIDTH = 640, PANEL_HEIGHT = 176;
 constexpr int INTERVALS[] = {1, 4, 8, 12, 15};  // frames
 constexpr int DEPTHS[] = {50, 100, 150, 200};   // snapshots
 constexpr int DEFAULT_INTERVAL = 15, DEFAULT_DEPTH = 50, DEFAULT_FILM_INTERVAL = 4;
@@ -67,7 +72,7 @@ struct Panel {
     uint64_t slide_start_ms = 0;  // 0: with the next tick
 
     bool drawn = false;
-    std::array<uint32_t, size_t(REWIND_PANEL_WIDTH) * REWIND_PANEL_HEIGHT> pixels;
+    std::array<uint32_t, size_t(PANEL_WIDTH) * PANEL_HEIGHT> pixels;
 };
 
 struct Rewind {
@@ -208,6 +213,67 @@ void select(int step) {
 bool refuse_panel(const char* reason, int milliseconds) {
     host_osd_push(reason, milliseconds);
     return false;
+}
+
+// ---- The panel's picture ----
+
+constexpr uint32_t BACKGROUND = 0xE0101218, ACCENT = 0xFFFFD24D, BRIGHT = 0xFFE2E5EB;
+constexpr int LABELS = 159, SIGNS = 163;
+
+void text(const Canvas& canvas, int x, int y, uint32_t color, std::string_view line) {
+    draw_text(canvas, FONT_8X8, x, y, 1, color, ascii_upper(line));
+}
+
+void draw_heading(const Canvas& canvas) {
+    const auto& moments = s.history->moments;
+    text(canvas, 12, 8, ACCENT, "REWIND");
+    if (moments.empty()) {
+        text(canvas, 120, 8, 0xFF888888, "NO SNAPSHOTS YET");
+        return;
+    }
+    char position[64];
+    std::snprintf(position, sizeof position, "%zu / %zu   F%u", s.panel.selected + 1,
+                  moments.size(), moments[s.panel.selected]->tick);
+    text(canvas, 120, 8, 0xFFE8E8E8, position);
+}
+
+void draw_buttons(const Canvas& canvas) {
+    draw_dpad_sign(canvas, 12, SIGNS);
+    text(canvas, 36, LABELS, BRIGHT, "SEEK");
+    draw_cross_sign(canvas, 116, SIGNS);
+    text(canvas, 140, LABELS, BRIGHT, "LOAD");
+    draw_circle_sign(canvas, 216, SIGNS);
+    text(canvas, 240, LABELS, BRIGHT, "CLOSE");
+    char key[32] = "";
+    host_keymap_label(HOTKEY_REWIND, key, sizeof key);
+    text(canvas, 512, LABELS, 0xFFAAAAAA, std::string(*key ? key : "F8") + " MENU");
+}
+
+// The chosen moment is larger than its neighbours, the older ones stand to its left.
+void draw_moment(const Canvas& canvas, size_t moment) {
+    const size_t chosen = s.panel.selected;
+    const bool selected = moment == chosen;
+    const int x = (int(moment) - int(chosen)) * 106 + (moment <= chosen ? 260 : 284);
+    const int y = selected ? 20 : 28;
+    const int width = selected ? 120 : 96, height = selected ? 90 : 72;
+    if (x + width <= 0 || x >= canvas.width) {
+        return;
+    }
+    draw_picture(canvas, x, y, width, height,
+                 {s.history->moments[moment]->thumbnail.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT,
+                  SAVE_THUMB_WIDTH});
+    outline_rect(canvas, x, y, width, height, selected ? 3 : 1, selected ? ACCENT : 0xFF3A3A3A);
+}
+
+void draw_panel() {
+    const Canvas canvas = {s.panel.pixels.data(), PANEL_WIDTH, PANEL_HEIGHT, PANEL_WIDTH};
+    s.panel.pixels.fill(BACKGROUND);
+    draw_heading(canvas);
+    draw_buttons(canvas);
+    for (size_t moment = 0; moment < s.history->moments.size(); moment++) {
+        draw_moment(canvas, moment);
+    }
+    s.panel.drawn = true;
 }
 
 }  // namespace
@@ -378,18 +444,11 @@ float psx_rewind_slide() {
 bool psx_rewind_overlay_image(const uint32_t** pixels, int* width, int* height) {
     const bool shown = s.history && s.panel.slide > 0.01f;
     if (shown && !s.panel.drawn) {
-        const auto& moments = s.history->moments;
-        draw_rewind_panel(
-            {.moments = moments.size(),
-             .selected = s.panel.selected,
-             .tick = moments.empty() ? 0 : moments[s.panel.selected]->tick,
-             .thumbnail = [&moments](size_t i) { return moments[i]->thumbnail.data(); }},
-            s.panel.pixels.data());
-        s.panel.drawn = true;
+        draw_panel();
     }
     *pixels = shown ? s.panel.pixels.data() : nullptr;
-    *width = shown ? REWIND_PANEL_WIDTH : 0;
-    *height = shown ? REWIND_PANEL_HEIGHT : 0;
+    *width = shown ? PANEL_WIDTH : 0;
+    *height = shown ? PANEL_HEIGHT : 0;
     return shown;
 }
 

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
 #include <cstdio>
+#include <iterator>
 #include <string>
 #include <vector>
 
@@ -19,9 +21,9 @@
 #include "core/time/idle_skip.h"
 #include "frontend/hooks.h"
 #include "gpu/gpu_ports.h"
-#include "input/pad_sample.h"
+#include "input/console_pads.h"
+#include "input/pad_sampling.h"
 #include "netplay/netplay.h"
-#include "state/random_pad.h"
 #include "state/safe_point.h"
 #include "state/save_slots.h"
 #include "state/state_digest.h"
@@ -41,6 +43,73 @@
 // whatever owns memory has returned by then.
 
 namespace {
+
+// ---- Random presses -----------------------------------------------------------------------------
+
+// Presses pad buttons when nobody else plays, the same ones for the same seed.
+class RandomPad {
+  public:
+    RandomPad() = default;
+    RandomPad(uint32_t seed, uint32_t percent) : seed_(seed), percent_(percent) {}
+
+    // The buttons of this frame, active low. Asked again for the same frame it answers the same.
+    uint16_t buttons(uint32_t frame) {
+        if (frame == frame_) {
+            return held_;
+        }
+        frame_ = frame;
+        if (hold_frames_ > 0) {
+            hold_frames_--;
+            return held_;
+        }
+        const uint16_t before = held_;
+        held_ = next_buttons();
+        changes_ += held_ != before;
+        return held_;
+    }
+
+    uint32_t changes() const { return changes_; }
+
+  private:
+    // Xorshift, which must not fall to 0.
+    uint32_t step(uint32_t x) const {
+        x ^= x << 13;
+        x ^= x >> 17;
+        return x == x << 5 ? 0xA5A5A5A5 : x ^ x << 5;
+    }
+
+    uint16_t next_buttons() {
+        constexpr uint16_t BUTTONS[] = {BUTTON_UP,       BUTTON_DOWN,   BUTTON_LEFT,  BUTTON_RIGHT,
+                                        BUTTON_TRIANGLE, BUTTON_CIRCLE, BUTTON_CROSS, BUTTON_SQUARE,
+                                        BUTTON_L1,       BUTTON_R1,     BUTTON_L2,    BUTTON_R2};
+        uint32_t random = step(seed_);
+        if (random % 100 >= percent_) {
+            seed_ = step(random);
+            hold_frames_ = seed_ % 3;
+            return 0xFFFF;
+        }
+        uint16_t pressed = 0;
+        random = step(random);
+        for (uint32_t presses = random % 3 + 1; presses > 0; presses--) {
+            random = step(random);
+            pressed |= BUTTONS[random % std::size(BUTTONS)];
+        }
+        random = step(random);
+        pressed |= random % 100 < 8 ? BUTTON_START : 0;
+        seed_ = step(random);
+        hold_frames_ = seed_ % 3 + 1;
+        return uint16_t(~pressed);
+    }
+
+    uint32_t seed_ = 0;
+    uint32_t percent_ = 0;  // of decisions that press something
+    uint32_t hold_frames_ = 0;
+    uint32_t frame_ = UINT32_MAX;
+    uint16_t held_ = 0xFFFF;
+    uint32_t changes_ = 0;
+};
+
+// ---- The check ----------------------------------------------------------------------------------
 
 enum class Phase { OFF, BETWEEN_WINDOWS, TAKING_SNAPSHOT, RECORDING, RELOADING, REPLAYING };
 

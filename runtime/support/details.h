@@ -4,7 +4,8 @@
 
 #include <cstdio>
 
-FILE* details_file();
+inline FILE* g_details_file = nullptr;  // null: standard error; set before anything is said
 
-// Before anything is said.
-void details_print_to(FILE* file);
+inline FILE* details_file() {
+    return g_details_file ? g_details_file : stderr;
+}

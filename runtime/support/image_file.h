@@ -1,4 +1,5 @@
-// Pictures from files of the usual formats (PNG, JPEG, BMP, TGA). Any thread.
+// Pictures in files: reading the usual formats (PNG, JPEG, BMP, TGA), and writing PNG for
+// screenshots, thumbnails and VRAM dumps. Any thread.
 #pragma once
 
 #include <cstdint>
@@ -25,3 +26,19 @@ ImageFile read_image(const std::filesystem::path& path, std::string* error,
 using ImagePixels = std::unique_ptr<uint8_t, decltype(&std::free)>;
 bool read_image_size(const uint8_t* bytes, size_t size, int* width, int* height);
 ImagePixels decode_image(const uint8_t* bytes, size_t size, int* width, int* height);
+
+// ---- Writing ------------------------------------------------------------------------------------
+
+enum class PngPacking { STORED = 0, FAST = 1 };
+
+// `pixels` holds height rows of width pixels without gaps; 3 channels are RGB, 4 are RGBA.
+std::vector<uint8_t> encode_png(const uint8_t* pixels, uint32_t width, uint32_t height,
+                                uint32_t channels, PngPacking packing = PngPacking::FAST);
+
+// False with `error` (may be null) set when the file could not be replaced.
+bool write_png(const std::filesystem::path& path, const uint8_t* pixels, uint32_t width,
+               uint32_t height, uint32_t channels, std::string* error = nullptr);
+
+// The same for 0xAARRGGBB words, whose alpha counts for nothing.
+bool write_png_argb(const std::filesystem::path& path, const uint32_t* pixels, uint32_t width,
+                    uint32_t height, std::string* error = nullptr);

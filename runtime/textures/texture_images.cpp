@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "support/child_process.h"
-#include "support/png.h"
+#include "support/image_file.h"
 #include "support/replace_file.h"
 
 namespace fs = std::filesystem;

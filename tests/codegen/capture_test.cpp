@@ -3,7 +3,6 @@
 #include <nlohmann/json.hpp>
 
 #include "codegen/capture_file.h"
-#include "codegen/capture_store.h"
 #include "codegen/overlay_capture.h"
 #include "core/code/executed_code.h"
 #include "core/code/function_trace.h"

@@ -42,7 +42,6 @@
 #include "state/slot_files.h"
 #include "support/checksums.h"
 #include "support/image_file.h"
-#include "support/png.h"
 #include "textures/image_decode.h"
 #include "textures/movie_index.h"
 #include "textures/texture_packs.h"

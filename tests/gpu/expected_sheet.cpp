@@ -4,7 +4,7 @@
 
 #include "plain_gpu.h"
 #include "programs/drawing_sheet.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 static PlainGpu s_gpu;
 

@@ -44,8 +44,8 @@
 #include "spu/spu_mixer.h"
 #include "spu/spu_registers.h"
 #include "support/console.h"
+#include "support/image_file.h"
 #include "support/no_guest_units/no_bios.h"
-#include "support/png.h"
 
 namespace {
 

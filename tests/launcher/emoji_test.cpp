@@ -5,7 +5,7 @@
 #include "launcher/screens/fonts.h"
 #include "launcher/screens/widgets.h"
 #include "launcher_fixture.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 namespace {
 

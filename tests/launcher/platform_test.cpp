@@ -10,7 +10,6 @@
 #include "launcher/window.h"
 #include "launcher_fixture.h"
 #include "support/image_file.h"
-#include "support/png.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include "gpu/projection_switches.h"
 #include "mods/plugin_api.h"
 #include "render/gl/gl_eyes.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 namespace {
 

@@ -51,7 +51,6 @@
 #include "render/render_thread.h"
 #include "support/checksums.h"
 #include "support/image_file.h"
-#include "support/png.h"
 #include "support/temporary_folder.h"
 #include "textures/texture_packs.h"
 

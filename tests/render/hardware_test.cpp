@@ -36,7 +36,7 @@
 #include "render/vulkan/vk_present.h"
 #include "render/vulkan/vk_state.h"
 #include "state/state_digest.h"
-#include "state/vram_copy.h"
+#include "state/state_sections.h"
 
 void gpu_send(uint32_t word) {
     gpu_write_gp0(word);

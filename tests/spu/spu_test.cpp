@@ -4,9 +4,9 @@
 
 #include "plain_spu.h"
 #include "sound_fixture.h"
-#include "spu/irq_forecast.h"
 #include "spu/mod_voices.h"
 #include "spu/smooth_mix.h"
+#include "spu/spu_registers.h"
 #include "spu/spu_snapshot.h"
 #include "support/bytes.h"
 

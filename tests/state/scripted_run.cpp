@@ -42,7 +42,7 @@
 #include "state/state_digest.h"
 #include "state/state_file.h"
 #include "support/bytes.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 int run_program(int argc, char** argv);  // the program's own main
 

@@ -8,7 +8,6 @@
 #include "state/machine_fixture.h"
 #include "state/safe_point.h"
 #include "state/state_sections.h"
-#include "state/vram_copy.h"
 #include "support/bytes.h"
 #include "support/temporary_folder.h"
 

@@ -12,7 +12,6 @@
 #include "support/child_process.h"
 #include "support/image_file.h"
 #include "support/json_text.h"
-#include "support/png.h"
 #include "support/replace_file.h"
 #include "support/temporary_folder.h"
 

@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "support/checksums.h"
-#include "support/png.h"
+#include "support/image_file.h"
 #include "support/temporary_folder.h"
 
 namespace {

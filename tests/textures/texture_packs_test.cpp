@@ -11,7 +11,6 @@
 #include "gpu/gpu_ports.h"
 #include "support/checksums.h"
 #include "support/image_file.h"
-#include "support/png.h"
 #include "support/temporary_folder.h"
 #include "textures/duckstation_names.h"
 #include "textures/image_decode.h"

@@ -1,7 +1,6 @@
 #include "core/code/boundary_probe.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string>

@@ -1,6 +1,5 @@
 #include "core/code/guest_spans.h"
 
-#include "core/code/executed_code.h"
 #include "core/code/ram_dispatch.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interpreter.h"

@@ -8,7 +8,6 @@
 #include "core/cpu/interpreter.h"
 #include "core/cpu/traps.h"
 #include "core/time/fast_path_gates.h"
-#include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
 #include "mods/mod_hooks.h"
 

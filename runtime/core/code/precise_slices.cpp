@@ -6,7 +6,6 @@
 #include "core/code/ram_dispatch.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interpreter.h"
-#include "core/cpu/interrupts.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "debug/hooks.h"

@@ -8,7 +8,6 @@
 #include "core/cpu/gte.h"
 #include "core/cpu/gte_origins.h"
 #include "core/cpu/gte_places.h"
-#include "core/cpu/gte_precision.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
 #include "debug/hooks.h"

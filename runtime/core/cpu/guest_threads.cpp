@@ -13,7 +13,6 @@
 #include "core/cpu/interrupts.h"
 #include "core/cpu/scheduler.h"
 #include "core/cpu/traps.h"
-#include "core/time/cycles.h"
 #include "core/time/frame_count.h"
 #include "core/time/frozen_time.h"
 #include "debug/hooks.h"

@@ -9,7 +9,6 @@
 #include "core/code/ram_dispatch.h"
 #include "core/cpu/exception_state.h"
 #include "core/cpu/exceptions.h"
-#include "core/cpu/guest_threads.h"
 #include "core/cpu/interrupts.h"
 #include "core/time/fast_path_gates.h"
 #include "core/time/frozen_time.h"

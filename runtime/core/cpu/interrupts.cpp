@@ -4,17 +4,13 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "cdrom/cdrom_ports.h"
 #include "core/cpu/exceptions.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycle_scale.h"
 #include "core/time/cycles.h"
-#include "core/time/root_counters.h"
 #include "debug/hooks.h"
-#include "gpu/dma.h"
 #include "gpu/vblank.h"
 #include "input/serial_port.h"
-#include "spu/irq_forecast.h"
 #include "spu/spu_registers.h"
 #include "support/assertions.h"
 #include "support/c_results.h"

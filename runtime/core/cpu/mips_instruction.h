@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <initializer_list>
 
 // SPECIAL instructions count by their function code, the others by 64 + primary opcode.
 enum class Operation : uint32_t {

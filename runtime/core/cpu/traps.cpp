@@ -4,7 +4,6 @@
 
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
-#include "core/cpu/interrupts.h"
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "guest/dispatch_state.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/code/load_store_shadow.h"
 #include "core/memory/address_map.h"
 #include "support/bytes.h"
 #include "support/environment.h"

@@ -9,7 +9,6 @@
 #include "cdrom/cdrom_ports.h"
 #include "core/code/precise_slices.h"
 #include "core/cpu/exceptions.h"
-#include "core/cpu/interrupts.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "core/time/instruction_cache.h"

@@ -18,7 +18,7 @@
 #include "netplay/netplay.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/gl/gl_render_thread.h"
-#include "support/png.h"
+#include "support/image_file.h"
 #include "textures/movie_frames.h"
 #include "textures/texture_packs.h"
 

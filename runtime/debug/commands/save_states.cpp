@@ -7,7 +7,7 @@
 #include "frontend/menus/savestate_menu.h"
 #include "mods/mod_hooks.h"
 #include "state/rewind.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 namespace {
 

@@ -18,7 +18,7 @@
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "support/c_results.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 namespace {
 

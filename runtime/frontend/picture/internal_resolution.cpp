@@ -7,7 +7,7 @@
 
 #include "frontend/host_output.h"
 #include "gpu/renderer_table.h"
-#include "mods/host_requests.h"
+#include "mods/mod_changes.h"
 #include "settings/settings.h"
 
 // --- The factor for this display ----------------------------------------------------------------

@@ -22,7 +22,7 @@
 #include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
 #include "settings/settings.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 uint32_t g_present_slow_count = 0;
 

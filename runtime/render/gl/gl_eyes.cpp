@@ -20,7 +20,7 @@
 #include "render/hw_present.h"
 #include "render/hw_vram.h"
 #include "render/pass_hooks.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 struct GlEyePair {
     GlCanvas eyes[2];

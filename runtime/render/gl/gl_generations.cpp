@@ -20,7 +20,7 @@
 #include "render/gl/gl_wide.h"
 #include "render/hw_wide.h"
 #include "render/pass_hooks.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 // A plan's first pass opens a generation: the frame that stands in the rectangle, then one picture
 // for each pass, ordered by their phases. When the game shows that frame the generation is

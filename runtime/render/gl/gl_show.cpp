@@ -15,7 +15,7 @@
 #include "render/gl/gl_swap.h"
 #include "render/hw_present.h"
 #include "support/environment.h"
-#include "support/png.h"
+#include "support/image_file.h"
 
 namespace {
 
