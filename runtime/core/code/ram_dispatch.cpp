@@ -348,7 +348,7 @@ class Run {
         instructions_ += run.instructions;
         moved = run.end == StraightRun::MOVED ||
                 (run.end == StraightRun::CALLED &&
-                 interp_call(cpu_, run.next, cpu_->pc, run.by_register, &next));
+                 interp_call(cpu_, run.next, cpu_->pc, 0, &next));
         return run.end != StraightRun::NOTHING;
     }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstring>
+#include <utility>
 
 #include "core/code/code_coherence.h"
 #include "core/code/executed_code.h"
@@ -15,31 +16,37 @@
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
 
-// How long instructions take depends on the loads before them, on what of their code is cached, and
-// on nothing else while they find their data where they found it the last time. So a run remembers
-// what time it took from which state, and the state that it left; and of two runs in a row, that
-// the second one can take the time that it took there before. What cannot be done in this way (a
-// port, a wait, a device that is due) is done instruction by instruction.
+// Code between two branches always does the same work, and it takes the same time when four things
+// are the same: the loads that are under way at its begin (the scoreboard in CPUState), which of
+// its lines are cached, which of its loads go to the scratchpad, and how long it waits for the
+// geometry unit's result. So a run is made for one such way through one piece of code: a list of
+// steps, each a function that does the work and goes on to the next, with the cycle at which it is
+// done. What the run costs and leaves on the scoreboard is known before it starts.
+//
+// Each exit of a run remembers the run behind it. While these fit, the guest goes from run to run
+// and nobody writes down where it is: time is compared with the next deadline once a run, and the
+// scoreboard is a number that only matters where the guest leaves.
+//
+// A load may find its data elsewhere than foreseen. Until there both ways were the same, so the run
+// goes on in the middle of the other one. What cannot be done at all in this manner (a port, an
+// exception, a device that is due before the end) is left to the interpreter, instruction by
+// instruction; a place where that happens once ends its run from then on.
 
 namespace {
 
-constexpr uint32_t MOST_WORDS = 16, TIMES = 3, RUNS = 16384;
+constexpr uint32_t RUNS = 24576, PLACES = 16384, BOARDS = 4096;  // the last two are powers of two
+constexpr uint32_t NEVER = UINT32_MAX;                           // cycles, longer than any deadline
 
-// The load-delay scoreboard as it stands in CPUState, without gaps.
+// ---- The load-delay scoreboard by number ----
+
+// As it stands in CPUState, without gaps.
 constexpr size_t BOARD = offsetof(CPUState, load_delay), BOARD_BYTES = 40;
 static_assert(offsetof(CPUState, load_latency) + sizeof CPUState::load_latency ==
               BOARD + BOARD_BYTES);
 using Board = std::array<uint64_t, BOARD_BYTES / 8>;
 
-constexpr Board UNKNOWN = {UINT64_MAX};
-
-inline bool are_equal(const Board& a, const Board& b) {
-    uint64_t difference = 0;
-    for (size_t i = 0; i < a.size(); i++) {
-        difference |= a[i] ^ b[i];
-    }
-    return difference == 0;
-}
+constexpr Board NO_BOARD = {UINT64_MAX};
+constexpr uint16_t MIDDLE = 0;  // the number of the one where a run was left in its middle
 
 Board board_of(const CPUState* cpu) {
     Board board;
@@ -47,564 +54,581 @@ Board board_of(const CPUState* cpu) {
     return board;
 }
 
-// All but the load before the last instruction, which the next one forgets.
-Board timing_of(const CPUState* cpu) {
-    static_assert(offsetof(CPUState, load_last_reg) == BOARD + 34);
-    Board board = board_of(cpu);
-    board.back() &= ~0xFF0000ull;
-    return board;
-}
-
 void set_board(CPUState* cpu, const Board& board) {
     memcpy(reinterpret_cast<char*>(cpu) + BOARD, &board, sizeof board);
 }
 
-enum class Leave : uint8_t { NOT, BRANCH, JUMP, REGISTER, CALL, CALL_REGISTER };
+// The load before the last instruction, which the next one forgets, does not matter.
+Board before_next(Board board) {
+    static_assert(offsetof(CPUState, load_last_reg) == BOARD + 34);
+    board.back() &= ~0xFF0000ull;
+    return board;
+}
 
-struct Time;
+// ---- Places ----
 
-// The time of the run that came behind this one.
-struct Link {
-    uint32_t pc, number;
-    Time* time;
-};
-
-// What a run took once, and would take again from the same state.
-struct Time {
-    uint32_t number;                          // no other one had it; 0: forgotten
-    uint32_t misses;                          // a bit for each line of code that was not cached
-    uint32_t total;                           // cycles
-    std::array<uint16_t, MOST_WORDS> cycles;  // until each instruction is done
-    Link next[2];  // behind a branch that was not taken, and behind all else
-    Board before, after;
-};
-
-struct Run {
-    uint32_t pc;              // 0: none
-    uint32_t code_changes;    // when it was compared with memory, and no generated code was in it
-    uint32_t passed, landed;  // the same when the guest came here in this way (StraightWay)
-    uint32_t cache_changes;   // when all of it was cached
-    uint32_t near;            // a bit for each word that loads from the scratchpad
-    uint8_t words;            // the last two are a branch and its delay slot, unless it leaves NOT
-    uint8_t together;         // so many of them are timed as one
-    Leave leave;
-    bool in_text;
-    uint8_t oldest;                          // of its times, which the next one replaces
-    std::array<Step, MOST_WORDS + 1> steps;  // and one that nobody can do
-    std::array<Time, TIMES> times;
+// What stands there, as far as one run can take it.
+struct Code {
     std::array<uint32_t, MOST_WORDS> code;
+    uint8_t words;
+    bool branches;    // the last two words are a branch and its delay slot
+    bool goes_alone;  // the next instruction is an ordinary one, but the interpreter's
 
-    uint32_t plain() const { return words - (leave != Leave::NOT ? 2u : 0u); }
-    uint32_t address(uint32_t word) const { return pc + 4 * word; }
-    Instruction branch() const { return {code[plain()], address(plain())}; }
-    void forget_times() {
-        for (Time& time : times) {
-            time.before = UNKNOWN;
-            time.number = 0;
+    bool operator==(const Code&) const = default;
+};
+
+}  // namespace
+
+struct Place {
+    uint32_t pc;       // 0: none
+    uint32_t seen;     // g_code_changes when its code was looked at
+    uint32_t came[2];  // and when the guest passed on to it [0] or landed there [1] and stayed here
+    uint32_t apart;    // a bit for each word that turned out to be the interpreter's
+    bool in_text;
+    Run* runs;
+    Code code;
+};
+
+namespace {
+
+struct {
+    uint32_t runs, places, boards;  // so many there are
+    Exit middle;                    // where a run was left in its middle
+    Exit* arrival;                  // the exit that led to the present run
+    Exit entrance;                  // that one for the first
+} s;
+Run s_runs[RUNS];
+Place s_places[PLACES];
+Board s_boards[BOARDS];
+
+// Leads nowhere, and takes longer than there ever is time.
+Run s_unknown = {.cycles = NEVER};
+
+// A few are always left for what is made on the way.
+bool is_full() {
+    return s.runs + 4 > RUNS || s.places + 4 > PLACES / 2 || s.boards + 8 > BOARDS / 2;
+}
+
+void forget_everything() {
+    s = {};
+    std::ranges::fill(s_places, Place{});
+    std::ranges::fill(s_boards, NO_BOARD);
+    s.boards = 1;
+}
+
+uint16_t number_of(const Board& board) {
+    uint64_t hash = 0;
+    for (uint64_t part : board) {
+        hash = (hash ^ part) * 0x9E3779B97F4A7C15u;
+        hash ^= hash >> 32;
+    }
+    for (uint32_t i = uint32_t(hash);; i++) {
+        const uint32_t number = std::max<uint32_t>(i % BOARDS, MIDDLE + 1);
+        if (s_boards[number] == board) {
+            return uint16_t(number);
+        }
+        if (s_boards[number] == NO_BOARD) {
+            s_boards[number] = board;
+            s.boards++;
+            return uint16_t(number);
         }
     }
-};
-
-Run s_runs[RUNS];
-uint32_t s_last_number;
+}
 
 // ---- Taking code apart ----
 
-Leave way_out(Instruction in) {
+bool leads_away(Instruction in) {
     using enum Operation;
-    switch (in.operation()) {
-        case BEQ:
-        case BNE:
-        case BLEZ:
-        case BGTZ:
-            return Leave::BRANCH;
-        case REGIMM:
-            return in.rt() <= 1 ? Leave::BRANCH : Leave::NOT;
-        case J:
-            return Leave::JUMP;
-        case JAL:
-            return Leave::CALL;
-        case JR:
-            return Leave::REGISTER;
-        case JALR:
-            return in.rd() == GPR_RA ? Leave::CALL_REGISTER : Leave::NOT;
-        default:
-            return Leave::NOT;
-    }
+    const Operation operation = in.operation();
+    return operation == REGIMM ? in.rt() <= 1
+                               : operation == JR || (operation >= J && operation <= BGTZ);
 }
 
-// What the interpreter might refuse ends a run, and so does what may change how code runs at all.
+bool is_load(Instruction in) {
+    return in.operation() >= Operation::LB && in.operation() <= Operation::LWR;
+}
+
+bool reads_gte(Instruction in) {
+    constexpr uint32_t MOVE_FROM = 0, CONTROL_FROM = 2;
+    return in.operation() == Operation::COP2 && (in.rs() == MOVE_FROM || in.rs() == CONTROL_FROM);
+}
+
+bool commands_gte(Instruction in) {
+    constexpr uint32_t COMMAND = 16;
+    return in.operation() == Operation::COP2 && in.rs() >= COMMAND;
+}
+
+uint32_t result_register(Instruction in) {
+    return is_load(in) ? in.rt() : written_register(in);
+}
+
+// Only writes register 0, which keeps its value.
+bool does_nothing(Instruction in) {
+    using enum Operation;
+    const Operation operation = in.operation();
+    return result_register(in) == 0 &&
+           (operation < MFHI || (operation >= ADD && operation <= SLTU) ||
+            (operation >= ADDI && operation <= LUI));
+}
+
+// What a step can do, most of the time. A register 0 that is loaded has to stay 0.
 bool is_ordinary(Instruction in) {
-    constexpr uint32_t MOVES = 7, COMMAND = 16;
-    using enum Operation;
-    switch (in.operation()) {
-        case COP2:
-            return in.rs() >= COMMAND || (in.rs() <= MOVES && in.rs() % 2 == 0);
-        case LWL:
-        case LWR:
-        case SWL:
-        case SWR:
-        case LWC2:
-        case SWC2:
-            return true;
-        default:
-            return make_step(in, false).is_workable();
-    }
+    const bool loads = is_load(in) || reads_gte(in) || in.operation() == Operation::MFHI ||
+                       in.operation() == Operation::MFLO;
+    return make_step(in, false).work && !(loads && result_register(in) == 0);
 }
 
-// A mod changes one of these instructions, or wants to see it: the interpreter takes care of that.
-bool is_hooked(uint32_t pc, uint32_t words) {
-    return dirty_ram_is_interpreted_at(psx_place_of(pc), 4 * words) != 0;
+// Whether somebody else wants the instruction: a mod, which changes it or looks at it, or generated
+// code that could take over there.
+bool is_wanted(uint32_t pc, bool first) {
+    return dirty_ram_is_interpreted_at(psx_place_of(pc), 4) ||
+           (!first && psx_game_text_native_ok(pc));
 }
 
-void take_apart(Run& run, uint32_t pc) {
+Code take_apart(uint32_t pc, uint32_t apart) {
     constexpr uint32_t PAGE = 1u << CODE_PAGE_SHIFT;
     // Past the cache each word is fetched for itself.
     const uint32_t most = pc >= PSX_KSEG1 ? 0 : std::min(MOST_WORDS, (PAGE - pc % PAGE) / 4);
-    run.pc = pc;
-    run.in_text = psx_game_address_in_text(pc) != 0;
-    run.cache_changes = g_psx_icache_changes - 1;
-    run.forget_times();
-    run.words = run.together = 0;
-    run.leave = Leave::NOT;
-    run.near = 0;
-    run.steps[0] = NO_STEP;
-    const auto add = [&run](Instruction in) {
-        run.code[run.words] = in.word;
-        run.steps[run.words] = make_step(in, false);
-        run.together += run.together == run.words && run.steps[run.words].is_workable();
-        run.words++;
-        run.steps[run.words] = NO_STEP;
+    Code code = {};
+    bool reads = false, commands = false;
+    const auto add = [&](Instruction in) {
+        code.code[code.words++] = in.word;
+        executed_code_note_instruction(in.pc());
     };
-    while (run.words < most) {
-        const Instruction in(fetch_word(run.address(run.words)), run.address(run.words));
+    while (code.words < most) {
+        const uint32_t at = pc + 4 * code.words;
+        const Instruction in(fetch_word(at), at);
+        if (is_wanted(at, code.words == 0)) {
+            break;
+        }
         if (in.transfers_control()) {
-            const Instruction slot(fetch_word(in.pc() + 4), in.pc() + 4);
-            const Leave leave = way_out(in);
-            if (leave != Leave::NOT && run.words + 2u <= most && !is_hooked(in.pc(), 2) &&
-                !slot.transfers_control() && is_ordinary(slot)) {
-                const bool all_together =
-                    run.together == run.words && make_step(slot, false).is_workable();
+            const Instruction slot(fetch_word(at + 4), at + 4);
+            if (code.words + 2u <= most && leads_away(in) && !(apart >> code.words & 1) &&
+                !slot.transfers_control() && is_ordinary(slot) && !is_wanted(at + 4, false)) {
                 add(in);
                 add(slot);
-                run.leave = leave;
-                run.together = uint8_t(
-                    all_together ? run.words : std::min<uint32_t>(run.together, run.plain()));
+                code.branches = true;
             }
-            return;
+            break;
         }
-        if (!is_ordinary(in) || is_hooked(in.pc(), 1)) {
-            return;
+        // Only the first move from the geometry unit may wait.
+        const bool waits_again = reads && commands && reads_gte(in);
+        if (!is_ordinary(in) || apart >> code.words & 1 || waits_again) {
+            code.goes_alone = is_ordinary(in) && !waits_again;
+            break;
         }
+        reads |= reads_gte(in);
+        commands |= reads && commands_gte(in);
         add(in);
     }
+    return code;
 }
 
-bool is_as_in_memory(const Run& run) {
-    for (uint32_t i = 0; i < run.words; i++) {
-        if (fetch_word(run.address(i)) != run.code[i]) {
-            return false;
+Place& place_at(uint32_t pc) {
+    uint32_t i = (pc >> 2) % PLACES;
+    while (s_places[i].pc != pc && s_places[i].pc != 0) {
+        i = (i + 1) % PLACES;
+    }
+    Place& place = s_places[i];
+    if (PSX_UNLIKELY(place.seen != g_code_changes)) {
+        if (place.pc == 0) {
+            place.pc = pc;
+            s.places++;
         }
-    }
-    return true;
-}
-
-// Whether generated code could take over somewhere behind the first instruction.
-bool has_generated_code(const Run& run) {
-    for (uint32_t i = 1; i < run.words; i++) {
-        if (psx_game_text_native_ok(run.address(i))) {
-            return true;
+        const Code code = take_apart(pc, place.apart);
+        if (code != place.code) {
+            place.runs = nullptr;
+            place.apart = 0;
+            place.code = take_apart(pc, 0);
         }
+        place.in_text = psx_game_address_in_text(pc) != 0;
+        place.seen = g_code_changes;
     }
-    return false;
+    return place;
 }
 
-// Code, or what is known about it, has changed since the guest was here last.
-__attribute__((noinline)) void renew(Run& run, uint32_t pc) {
-    if (run.pc != pc || run.words == 0 || !is_as_in_memory(run) || is_hooked(pc, run.words)) {
-        take_apart(run, pc);
+// ---- Making runs ----
+
+// Finds out what instructions cost: the rules of guest time pass over them, on a CPU that does
+// nothing else, while real time stands aside.
+class Meter {
+  public:
+    explicit Meter(const Way& way) : way_(way) {
+        psx_cycle_count = 0;
+        psx_next_service_cycle = UINT64_MAX;
+        set_board(&cpu_, s_boards[way.board]);
     }
-    if (has_generated_code(run)) {
-        run.words = 0;
+    ~Meter() {
+        psx_cycle_count = now_;
+        psx_next_service_cycle = deadline_;
     }
-    for (uint32_t i = 0; i < run.words; i++) {
-        executed_code_note_instruction(run.address(i));
+    Meter(const Meter&) = delete;
+
+    // Returns the cycle at which the instruction does its work.
+    uint32_t pass(Instruction in, bool misses, bool near) {
+        if (misses) {
+            psx_icache_charge_miss(&cpu_, in.pc());
+        }
+        const uint32_t cycle = cycles() + !covered();
+        const uint32_t address = near ? PSX_SCRATCHPAD_BASE : 0;
+        if (is_load(in)) {
+            psx_cyc_load_timing(&cpu_, address, 4, in.rt(), 1u << in.rs());
+            return cycle;
+        }
+        psx_cycle_count += psx_cyc_step_named(&cpu_, interpreter_named_registers(in.word));
+        if (in.operation() == Operation::LWC2) {
+            psx_cyc_readmem(&cpu_, address, 4, 1, CPU_NO_LOAD);
+        } else if (reads_gte(in)) {
+            cpu_.load_latency = std::exchange(way_.waiting, uint8_t(0));
+            cpu_.load_issue_reg = uint8_t(in.rt());
+            psx_cycle_count += cpu_.load_latency;
+        }
+        return cycle;
     }
-    run.code_changes = g_code_changes;
+
+    // Whether a load that is under way covers what comes next.
+    bool covered() const { return cpu_.load_delay[cpu_.load_pending_reg] != 0; }
+    uint32_t cycles() const { return uint32_t(psx_cycle_count); }
+    Board board() const { return board_of(&cpu_); }
+
+  private:
+    const uint64_t now_ = psx_cycle_count, deadline_ = psx_next_service_cycle;
+    Way way_;
+    CPUState cpu_ = {};
+};
+
+// Whether this word is the first of a line, and the line is not cached.
+bool misses_at(const Run& run, uint32_t word) {
+    const uint32_t line = (run.address(word) >> 4) - (run.pc >> 4);
+    return (word == 0 || run.address(word) % 16 == 0) && run.way.misses >> line & 1;
 }
 
-// ---- Time ----
+Instruction instruction_at(const Run& run, uint32_t word) {
+    return {run.place->code.code[word], run.address(word)};
+}
 
-// The lines of code that are not cached, a bit for each.
-uint32_t find_misses(Run& run) {
-    if (PSX_LIKELY(run.cache_changes == g_psx_icache_changes)) {
-        return 0;
+uint32_t pass(Meter& meter, const Run& run, uint32_t word) {
+    return meter.pass(instruction_at(run, word), misses_at(run, word), run.way.near >> word & 1);
+}
+
+void write_steps(Run& run) {
+    const Code& code = run.place->code;
+    const uint32_t plain = code.words - (code.branches ? 2u : 0u);
+    Meter meter(run.way);
+    Step* next = run.steps;
+    uint32_t wait = run.way.waiting;
+    const auto add = [&](uint32_t word) {
+        const Instruction in = instruction_at(run, word);
+        const uint32_t cycle = pass(meter, run, word);
+        if (!does_nothing(in)) {
+            *next = make_step(in, run.way.near >> word & 1);
+            next->word = uint8_t(word);
+            next->cycle = uint8_t(cycle);
+            if (reads_gte(in)) {
+                next->value = std::exchange(wait, 0);
+            } else if (in.operation() == Operation::MFHI || in.operation() == Operation::MFLO) {
+                next->s = meter.covered();
+            }
+            next++;
+        }
+    };
+    const auto fill = [&](uint32_t word) {
+        if (misses_at(run, word)) {
+            *next++ = make_fill(run.address(word));
+        }
+    };
+    for (uint32_t word = 0; word < plain; word++) {
+        add(word);
+        fill(word);
     }
+    if (code.branches) {
+        const Instruction branch = instruction_at(run, plain);
+        const uint32_t changed = result_register(instruction_at(run, plain + 1));
+        const bool decides =
+            !(branch.operation() >= Operation::BEQ || branch.operation() == Operation::REGIMM) ||
+            (changed != 0 && (changed == branch.rs() || changed == branch.rt()));
+        pass(meter, run, plain);
+        if (decides && make_decision(branch).work) {
+            *next = make_decision(branch);
+            next++->word = uint8_t(plain);
+        }
+        add(plain + 1);
+        fill(plain);
+        fill(plain + 1);
+        *next = make_branch(branch, decides);
+    } else {
+        *next = make_end();
+    }
+    // A diagnostic switch can make loads longer than a step can tell.
+    run.cycles = meter.cycles() <= UINT8_MAX ? meter.cycles() : NEVER;
+    const uint16_t board = number_of(meter.board());
+    for (Exit& exit : run.exits) {
+        exit = {.next = &s_unknown,
+                .pc = run.address(code.words),
+                .board = board,
+                .words = code.words,
+                .branched = code.branches};
+    }
+}
+
+void write_exits(Run& run) {
+    const Code& code = run.place->code;
+    if (!code.branches) {
+        return;
+    }
+    const Instruction branch = instruction_at(run, code.words - 2u);
+    switch (branch.operation()) {
+        case Operation::J:
+        case Operation::JAL:
+            run.exits[0].pc = branch.jump_target();
+            break;
+        case Operation::JR:
+            break;  // `exit_to`
+        default:
+            run.exits[1].pc = branch.branch_target();
+    }
+}
+
+// With exactly this way.
+Run* make_run(Place& place, const Way& way) {
+    if (place.code.words == 0 || is_full()) {
+        return &s_unknown;
+    }
+    Run& run = s_runs[s.runs++];
+    run.pc = place.pc;
+    run.cache_changes = g_psx_icache_changes - 1;
+    run.way = way;
+    run.words = place.code.words;
+    run.place = &place;
+    run.other = place.runs;
+    write_steps(run);
+    write_exits(run);
+    place.runs = &run;
+    return &run;
+}
+
+constexpr uint8_t NO_LONGER = 0xFF;  // lines never miss like this
+
+void forget_runs(Place& place) {
+    for (Run* run = place.runs; run; run = run->other) {
+        run->way.misses = NO_LONGER;
+    }
+    place.runs = nullptr;
+}
+
+uint32_t find_misses(uint32_t pc, uint32_t words) {
     uint32_t misses = 0, line = 1;
-    const uint32_t end = run.address(run.together);
-    for (uint32_t pc = run.pc; pc < end; pc = (pc & ~15u) + 16, line <<= 1) {
+    const uint32_t end = pc + 4 * words;
+    for (; pc < end; pc = (pc & ~15u) + 16, line <<= 1) {
         misses |= g_psx_icache_tv[(pc >> 2) & (PSX_ICACHE_SLOTS - 1)] == pc ? 0 : line;
     }
-    run.cache_changes = g_psx_icache_changes - (misses != 0);
     return misses;
 }
 
-void fill(const Run& run, uint32_t misses) {
-    for (uint32_t pc = run.pc; misses != 0; pc = (pc & ~15u) + 16, misses >>= 1) {
-        if (misses & 1) {
-            psx_icache_fill(pc);
+// Whether as much of a run's code is cached as it expects.
+inline bool is_cached(Run& run) {
+    if (run.cache_changes == g_psx_icache_changes) {
+        return true;
+    }
+    const uint32_t misses = find_misses(run.pc, run.words);
+    if (misses == 0 && run.way.misses == 0) {
+        run.cache_changes = g_psx_icache_changes;
+    }
+    return misses == run.way.misses;
+}
+
+// The run that begins at a place with this scoreboard. Where its loads go shows itself on the way.
+Run* run_at(Place& place, uint16_t board) {
+    const uint8_t misses = uint8_t(find_misses(place.pc, place.code.words));
+    for (Run* run = place.runs; run; run = run->other) {
+        if (run->way.board == board && run->way.misses == misses) {
+            return run;
         }
     }
+    return make_run(place, {.board = board, .misses = misses});
 }
 
-Time* find_time(const CPUState* cpu, Run& run, uint32_t misses) {
-    const Board board = timing_of(cpu);
-    for (Time& time : run.times) {
-        if (time.misses == misses && are_equal(time.before, board)) {
-            return &time;
+// ---- On the way ----
+
+// The run behind an exit that does not know it yet, if there was never anybody else who has code
+// for that place, or wants to be asked.
+__attribute__((noinline)) Run* find_next(const Run& from, Exit& exit) {
+    if (is_full()) {
+        return &s_unknown;
+    }
+    Place& place = place_at(exit.pc);
+    if (place.came[exit.branched] != g_code_changes || place.in_text != from.place->in_text ||
+        (exit.branched && psx_func_may_be_overridden(exit.pc))) {
+        return &s_unknown;
+    }
+    exit.next = run_at(place, number_of(before_next(s_boards[exit.board])));
+    exit.code_changes = g_code_changes;
+    return exit.next;
+}
+
+// Goes from run to run until something else is due, or somebody wants to be asked. Returns the exit
+// of the last one.
+Exit* travel(CPUState* cpu, Run*& run, uint32_t stop, bool goes_on, uint32_t& instructions) {
+    uint64_t now = psx_cycle_count;
+    uint32_t words = 0, branches = 0;
+    Exit* exit = &s.entrance;
+    for (;;) {
+        s.arrival = exit;
+        const Passed passed = run->steps->work(cpu, run->steps, run, now);
+        now = passed.cycle;
+        exit = passed.exit;
+        words += exit->words;
+        branches += exit->branched;
+        Run* next = exit->next;
+        if (PSX_UNLIKELY(exit->code_changes != g_code_changes)) {
+            next = find_next(*run, *exit);
+        } else if (PSX_UNLIKELY(!is_cached(*next))) {
+            next = exit->next = run_at(*next->place, next->way.board);
         }
-    }
-    return nullptr;
-}
-
-// ---- Running ----
-
-bool is_taken(const CPUState* cpu, Instruction branch) {
-    const int32_t s = int32_t(cpu->gpr[branch.rs()]), t = int32_t(cpu->gpr[branch.rt()]);
-    switch (branch.operation()) {
-        case Operation::BEQ:
-            return s == t;
-        case Operation::BNE:
-            return s != t;
-        default:
-            return is_taken_by_sign(branch, (s > 0) - (s < 0));
-    }
-}
-
-constexpr uint32_t NOWHERE = 1;  // no instruction stands there: an exception
-
-// Where the guest goes behind the delay slot. A call leaves its return address.
-uint32_t branch_off(CPUState* cpu, const Run& run) {
-    const Instruction branch = run.branch();
-    uint32_t target;
-    switch (run.leave) {
-        case Leave::BRANCH:
-            return is_taken(cpu, branch) ? branch.branch_target() : branch.pc() + 8;
-        case Leave::JUMP:
-        case Leave::CALL:
-            target = branch.jump_target();
+        if (now + next->cycles >= psx_quiet_until || stop - next->pc < 4u * next->words ||
+            !goes_on) {
             break;
-        default:
-            target = cpu->gpr[branch.rs()];
-            if (target % 4 != 0) {
-                return NOWHERE;
-            }
-    }
-    if (run.leave >= Leave::CALL) {
-        cpu->gpr[GPR_RA] = branch.pc() + 8;
-    }
-    return target;
-}
-
-// A load that could not be done may find its data on the other side from now on. False: it is not
-// there either.
-bool look_elsewhere(const CPUState* cpu, Run& run, uint32_t word) {
-    const Instruction in(run.code[word]);
-    const Step::Timing timing = run.steps[word].timing;
-    if (timing == Step::PLAIN || timing == Step::FROM_GTE) {
-        return false;
-    }
-    const bool near =
-        psx_scratchpad_load_is_direct(cpu->gpr[in.rs()] + in.signed_immediate(), 1) != 0;
-    if (near == (run.near >> word & 1)) {
-        return false;
-    }
-    run.near ^= 1u << word;
-    run.forget_times();
-    run.steps[word] = make_step(in, near);
-    return true;
-}
-
-// Counts an instruction's time, as the interpreter does when its code is cached.
-void charge(CPUState* cpu, const Run& run, uint32_t word) {
-    const Step& step = run.steps[word];
-    if (step.timing == Step::LOAD || step.timing == Step::LOAD_NEAR) {
-        const uint32_t address = step.timing == Step::LOAD ? 0 : PSX_SCRATCHPAD_BASE;
-        psx_cyc_load_timing(cpu, address, 4, step.t, 1u << step.s);
-        return;
-    }
-    if (psx_cyc_step_named(cpu, interpreter_named_registers(run.code[word]))) {
-        psx_native_span_charge(1);
-    }
-    if (step.timing == Step::FROM_GTE) {
-        cpu->load_latency = 0;
-        cpu->load_issue_reg = step.t;
-    } else if (step.timing != Step::PLAIN) {
-        const uint32_t address = step.timing == Step::GTE_LOAD ? 0 : PSX_SCRATCHPAD_BASE;
-        psx_cyc_readmem(cpu, address, 4, 1, CPU_NO_LOAD);
-    }
-}
-
-// Its code, or any other that was executed.
-bool has_changed(const Run& run) {
-    return run.code_changes != g_code_changes;
-}
-
-// How far the guest has got in a run.
-struct Progress {
-    uint32_t words;
-    uint32_t target;  // once it is past the branch
-    bool moved;       // an instruction went to cpu->pc: it raised an exception
-};
-
-// While runs follow each other, the scoreboard stands as it was before the first one.
-void catch_up(CPUState* cpu, const Time* last) {
-    if (last) {
-        set_board(cpu, last->after);
-    }
-}
-
-// Not all of them can be done together: the first ones are timed one by one after all.
-__attribute__((noinline)) Progress stop(CPUState* cpu, const Run& run, uint64_t start,
-                                        const Time* behind, Progress at) {
-    catch_up(cpu, behind);
-    psx_cycle_count = start;
-    for (uint32_t i = 0; i < at.words; i++) {
-        psx_icache_fetch(cpu, run.address(i));
-        charge(cpu, run, i);
-    }
-    return at;
-}
-
-// All that are timed together, or those before one that could not be done. In the first case the
-// scoreboard is left as it was.
-inline Progress run_together(CPUState* cpu, const Run& run, const Time& time, const Time* behind) {
-    const uint64_t start = psx_cycle_count;
-    const uint32_t plain = std::min<uint32_t>(run.together, run.plain());
-    const Step* const first = run.steps.data();
-    const Stretch stretch = {first, time.cycles.data(), start, run.pc};
-    const Step* const end = first->work(cpu, first, stretch);
-    if (PSX_UNLIKELY(end != first + plain || has_changed(run))) {
-        return stop(cpu, run, start, behind, {uint32_t(end - first)});
-    }
-    uint32_t target = 0;
-    if (run.together > plain) {
-        target = branch_off(cpu, run);
-        if (PSX_UNLIKELY(target == NOWHERE)) {
-            return stop(cpu, run, start, behind, {plain});
         }
-        if (PSX_UNLIKELY(end[1].work(cpu, end + 1, stretch) == end + 1)) {
-            return stop(cpu, run, start, behind, {plain + 1, target});
+        run = next;
+    }
+    set_board(cpu, s_boards[exit->board]);
+    psx_cycle_count = now;
+    g_dirty_ram_insns_run += words;
+    instructions += words - branches;
+    return exit;
+}
+
+// So many words are done, and the interpreter goes on from there.
+Passed leave_in_middle(const Run& run, uint32_t done, uint64_t begin) {
+    Meter meter(run.way);
+    for (uint32_t word = 0; word < done; word++) {
+        pass(meter, run, word);
+        if (misses_at(run, word)) {
+            psx_icache_fill(run.address(word));
         }
     }
-    psx_cycle_count = start + time.total;
-    if (PSX_UNLIKELY(time.misses != 0)) {
-        fill(run, time.misses);
-    }
-    return {run.together, target};
+    s_boards[MIDDLE] = meter.board();
+    s.middle = {.next = &s_unknown,
+                .pc = run.address(done),
+                .code_changes = g_code_changes,
+                .board = MIDDLE,
+                .words = uint8_t(done)};
+    return {begin + meter.cycles(), &s.middle};
 }
 
-enum class Single {
-    DONE,
-    NOT_NOW,  // and in the other cases, nothing but its fetch has happened
-    APART     // it waits, or asks a port, and will do so again
-};
-
-// Does a single step, with its own time, and tells the cycle at which it was done.
-inline Single run_single(CPUState* cpu, Run& run, uint32_t word, uint64_t* cycle) {
-    constexpr uint32_t LONGEST = 16;  // cycles
-    const Step& step = run.steps[word];
-    if (!step.is_workable()) {
-        return Single::APART;
-    }
-    if (psx_cycle_count + LONGEST >= psx_next_service_cycle) {
-        return Single::NOT_NOW;
-    }
-    psx_icache_fetch(cpu, run.address(word));
-    const uint64_t own = cpu->load_delay[cpu->load_pending_reg] == 0;
-    psx_cycle_count += own;
-    *cycle = psx_cycle_count;
-    static constexpr uint16_t AT_ONCE = 0;
-    const Step alone[] = {step, NO_STEP};
-    const bool done =
-        step.work(cpu, alone, {alone, &AT_ONCE, psx_cycle_count, run.address(word)}) != alone;
-    psx_cycle_count -= own;
-    if (PSX_UNLIKELY(!done)) {
-        return look_elsewhere(cpu, run, word) ? Single::NOT_NOW : Single::APART;
-    }
-    charge(cpu, run, word);
-    return Single::DONE;
-}
-
-// What is left of a run, one instruction after the other. The time of those that are timed together
-// is measured on the way.
-Progress run_singly(CPUState* cpu, Run& run, Progress at) {
-    const uint32_t plain = run.plain();
-    const uint64_t begin = psx_cycle_count;
-    const Board before = timing_of(cpu);
-    Time& time = run.times[run.oldest];
-    bool measures = at.words == 0 && run.together > 0;
-    if (measures) {
-        time = {.before = UNKNOWN};  // until all of it is known
-        time.misses = find_misses(run);
-    }
-    const auto finish_measuring = [&] {
-        time.total = uint32_t(psx_cycle_count - begin);
-        time.number = ++s_last_number;
-        time.after = board_of(cpu);
-        time.before = before;
-        run.oldest = uint8_t((run.oldest + 1) % TIMES);
-        measures = false;
-    };
-    for (; at.words < run.words; at.words++) {
-        const uint32_t pc = run.address(at.words);
-        uint64_t cycle = begin;
-        if (at.words < plain) {
-            if (has_changed(run)) {
-                return at;
-            }
-            const Single single = run_single(cpu, run, at.words, &cycle);
-            if (single != Single::DONE) {
-                const bool apart = single == Single::APART;
-                if (apart && at.words > 0) {  // the run ends before it
-                    run.words = run.together = uint8_t(at.words);
-                    run.steps[run.words] = NO_STEP;
-                    run.leave = Leave::NOT;
-                    run.forget_times();
-                }
-                measures = false;
-                uint32_t next;
-                at.moved = exec_one_fetched(cpu, pc, run.code[at.words], &next);
-                if (at.moved || apart || !g_interpreter_may_hurry) {
-                    at.words++;
-                    return at;
-                }
-            }
-        } else if (at.words == plain) {
-            at.target = branch_off(cpu, run);
-            if (at.target == NOWHERE) {
-                return at;
-            }
-            psx_icache_fetch(cpu, pc);
-            charge(cpu, run, at.words);
-        } else if (has_changed(run) || run_single(cpu, run, at.words, &cycle) != Single::DONE) {
-            measures = false;
-            g_dirty_ram_insns_run--;  // counted there, too
-            if (!interpreter_run_delay_slot(cpu, run.branch().pc())) {
-                at.moved = true;
-            }
-        }
-        if (measures) {
-            time.cycles[at.words] = uint16_t(cycle - begin);
-            if (at.words + 1u == run.together) {
-                finish_measuring();
-            }
-        }
-    }
-    return at;
-}
-
-Run& run_at(uint32_t pc) {
-    return s_runs[(pc >> 2) % RUNS];
-}
-
-// The time that this run is going to take; null: not known. `last` is that of the run before, which
-// ended at its link `slot`.
-inline Time* foresee(CPUState* cpu, Run& run, Time* last, uint32_t slot) {
-    const uint32_t misses = find_misses(run);
-    if (last) {
-        Link& link = last->next[slot];
-        if (PSX_LIKELY(link.pc == run.pc && link.number == link.time->number &&
-                       link.time->misses == misses)) {
-            return link.time;
-        }
-        catch_up(cpu, last);
-        Time* const time = find_time(cpu, run, misses);
-        if (time) {
-            link = {run.pc, time->number, time};
-        }
-        return time;
-    }
-    return find_time(cpu, run, misses);
-}
-
-// Whether the guest goes on there without anybody being asked, having left the run before in this
-// way.
-inline bool follows(const Run& run, Leave left, uint32_t target, uint32_t stop) {
-    const Run& next = run_at(target);
-    const uint32_t came = left == Leave::NOT ? next.passed : next.landed;
-    return next.pc == target && came == g_code_changes && next.in_text == run.in_text &&
-           target != stop && psx_cycle_count < psx_quiet_until && left != Leave::CALL_REGISTER &&
-           !psx_func_may_be_overridden(target);
+// The instruction that has to be repeated when this step can't be done: its branch, for one in a
+// delay slot.
+uint32_t whole_instruction(const Step* step, const Run* run) {
+    const Code& code = run->place->code;
+    return code.branches && step->word + 1u == code.words ? step->word - 1u : step->word;
 }
 
 }  // namespace
 
+Passed leave_for_now(const Step* step, Run* run, uint64_t begin) {
+    return leave_in_middle(*run, whole_instruction(step, run), begin);
+}
+
+Passed leave_always(const Step* step, Run* run, uint64_t begin) {
+    Place& place = *run->place;
+    const Passed passed = leave_for_now(step, run, begin);
+    place.apart |= 1u << passed.exit->words;
+    forget_runs(place);
+    place.code = take_apart(place.pc, place.apart);
+    return passed;
+}
+
+Passed leave_behind(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    const uint32_t done = step->word + 1u;
+    return done < run->words ? leave_in_middle(*run, done, begin)
+                             : step[1].work(cpu, step + 1, run, begin);
+}
+
+Passed change_way(CPUState* cpu, const Step* step, Run* run, uint64_t begin, Way way) {
+    Run* other = run->place->runs;
+    while (other && other->way != way) {
+        other = other->other;
+    }
+    if (!other) {
+        other = make_run(*run->place, way);
+    }
+    if (other == run || begin + other->cycles >= psx_next_service_cycle) {
+        return leave_for_now(step, run, begin);
+    }
+    s.arrival->next = other;  // probably the better guess next time
+    const Step* same = other->steps + (step - run->steps);
+    return same->work(cpu, same, other, begin);
+}
+
+Exit* exit_to(Run* run, uint32_t pc) {
+    Exit& exit = run->exits[run->exits[0].pc != pc];
+    if (exit.pc != pc) {
+        exit.pc = pc;
+        exit.code_changes = 0;
+    }
+    return &exit;
+}
+
 StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay way) {
-    Run* run = &run_at(pc);
-    if (PSX_UNLIKELY(run->pc != pc || has_changed(*run))) {
-        renew(*run, pc);
+    if (PSX_UNLIKELY(is_full() || s.boards == 0)) {
+        forget_everything();
     }
+    if (PSX_UNLIKELY(cpu->cop0[COP0_SR] & PSX_SR_ISOLATE_CACHE)) {
+        return {StraightRun::NOTHING, pc, 0};  // stores go to the cache
+    }
+    const uint32_t code_changes = g_code_changes;
+    const bool goes_on = way != StraightWay::ALONE;
+    Place* place = &place_at(pc);
     if (way >= StraightWay::PASSED) {
-        (way == StraightWay::LANDED ? run->landed : run->passed) = g_code_changes;
+        place->came[way == StraightWay::LANDED] = code_changes;
     }
-    uint32_t instructions = 0, slot = 0;
-    Progress at;
-    for (Time* last = nullptr;;) {
-        at = {};
-        if (PSX_UNLIKELY(run->words == 0 || stop - run->pc - 4 < 4 * (run->words - 1u))) {
-            catch_up(cpu, last);
-            break;
-        }
-        Time* const time = foresee(cpu, *run, last, slot);
-        if (PSX_LIKELY(time && psx_cycle_count + time->total < psx_next_service_cycle)) {
-            at = run_together(cpu, *run, *time, last);
-            if (PSX_LIKELY(at.words == run->words)) {
-                const uint32_t behind = run->address(run->words);
-                const uint32_t next = run->leave == Leave::NOT ? behind : at.target;
-                if (way != StraightWay::ALONE && follows(*run, run->leave, next, stop)) {
-                    slot = next != behind;
-                    instructions += std::min<uint32_t>(run->plain() + 1, run->words);
-                    g_dirty_ram_insns_run += run->words;
-                    last = time;
-                    run = &run_at(next);
-                    continue;
+    uint32_t instructions = 0;
+    const auto leave_at = [&](uint32_t next) {
+        return StraightRun{instructions ? StraightRun::WENT_ON : StraightRun::NOTHING, next,
+                           instructions};
+    };
+    for (;;) {
+        const uint32_t words = place->code.words, before = instructions;
+        uint32_t alone = words == 0 && place->code.goes_alone;  // instructions for the interpreter
+        bool branched = false;
+        if (words != 0 && stop - pc - 4 >= 4 * (words - 1)) {
+            Run* run = run_at(*place, number_of(before_next(board_of(cpu))));
+            if (psx_cycle_count + run->cycles < psx_next_service_cycle) {
+                const Exit& exit = *travel(cpu, run, stop, goes_on, instructions);
+                pc = exit.pc;
+                branched = exit.branched;
+                alone = &exit == &s.middle;
+                if (branched && (exit.code_changes != g_code_changes || pc == stop || !goes_on ||
+                                 psx_cycle_count >= psx_quiet_until)) {
+                    const Instruction branch = instruction_at(*run, run->words - 2u);
+                    cpu->pc = pc;
+                    return {branch.operation() == Operation::JAL ? StraightRun::CALLED
+                                                                 : StraightRun::MOVED,
+                            branch.pc(), instructions};
                 }
-                catch_up(cpu, time);
-                break;
-            }
-            if (at.words == run->together) {
-                catch_up(cpu, time);
-            }
-        } else {
-            catch_up(cpu, last);
-        }
-        if (!has_changed(*run)) {
-            at = run_singly(cpu, *run, at);
-            const bool all = at.words == run->words && run->leave != Leave::NOT;
-            const uint32_t next = all ? at.target : run->address(at.words);
-            if (!at.moved && at.words > 0 && way != StraightWay::ALONE && g_interpreter_may_hurry &&
-                follows(*run, all ? run->leave : Leave::NOT, next, stop)) {
-                instructions += std::min(at.words, run->plain() + 1);
-                g_dirty_ram_insns_run += at.words;
-                last = nullptr;
-                run = &run_at(next);
-                continue;
+            } else {
+                alone = words;
             }
         }
-        break;
+        for (; alone > 0 && g_code_changes == code_changes; alone--) {
+            const uint32_t behind = pc + 4;
+            const bool moved = exec_one_fetched(cpu, pc, fetch_word(pc), &pc);
+            g_dirty_ram_insns_run++;
+            instructions++;
+            if (moved) {
+                return {StraightRun::MOVED, pc, instructions};
+            }
+            if (pc != behind || !g_interpreter_may_hurry) {
+                return leave_at(pc);
+            }
+        }
+        if (instructions == before || pc == stop || !goes_on || g_code_changes != code_changes) {
+            return leave_at(pc);
+        }
+        const bool in_text = place->in_text;
+        place = &place_at(pc);
+        if (place->came[branched] != code_changes || place->in_text != in_text) {
+            return leave_at(pc);
+        }
     }
-    g_dirty_ram_insns_run += at.words;
-    instructions += std::min(at.words, run->plain() + 1);
-    if (at.words == 0) {
-        return {instructions ? StraightRun::WENT_ON : StraightRun::NOTHING, false, run->pc,
-                instructions};
-    }
-    if (at.words < run->words || run->leave == Leave::NOT || at.moved) {
-        return {at.moved ? StraightRun::MOVED : StraightRun::WENT_ON, false, run->address(at.words),
-                instructions};
-    }
-    cpu->pc = at.target;
-    return {run->leave >= Leave::CALL ? StraightRun::CALLED : StraightRun::MOVED,
-            run->leave == Leave::CALL_REGISTER, run->branch().pc(), instructions};
 }

@@ -16,7 +16,6 @@ struct StraightRun {
         CALLED    // a call, from `next`, went to cpu->pc; r31 is set
     };
     End end;
-    bool by_register;  // the call
     uint32_t next;
     uint32_t instructions;  // that ran, a branch and its delay slot as one
 };

@@ -5,199 +5,356 @@
 #include "core/code/code_coherence.h"
 #include "core/cpu/arithmetic.h"
 #include "core/cpu/gte.h"
-#include "core/cpu/interpreter.h"
 #include "core/cpu/operations.h"
 #include "core/memory/memory_bus.h"
+#include "core/time/instruction_cache.h"
 #include "core/time/unit_latency.h"
 
 using namespace operations;
 
 namespace {
 
-// Every function here ends in one of these, or returns its own step when it has done nothing.
-inline const Step* go_on(CPUState* cpu, const Step* step, const Stretch& in) {
-    return step[1].work(cpu, step + 1, in);
-}
-
-const Step* nothing(CPUState* cpu, const Step* step, const Stretch& in) {
-    return go_on(cpu, step, in);
-}
-
-const Step* stop(CPUState*, const Step* step, const Stretch&) {
-    return step;
+// Every function here ends in one of these, or leaves the run.
+inline Passed go_on(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    return step[1].work(cpu, step + 1, run, begin);
 }
 
 // ---- Arithmetic ----
 
 template <auto compute>
-const Step* of_registers(CPUState* cpu, const Step* step, const Stretch& in) {
-    cpu->gpr[step->d] = compute(cpu->gpr[step->s], cpu->gpr[step->t]);
-    return go_on(cpu, step, in);
+Passed of_registers(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    cpu->gpr[step->value] = compute(cpu->gpr[step->s], cpu->gpr[step->t]);
+    return go_on(cpu, step, run, begin);
 }
 
 template <auto compute>
-const Step* shift_by_register(CPUState* cpu, const Step* step, const Stretch& in) {
-    cpu->gpr[step->d] = compute(cpu->gpr[step->t], cpu->gpr[step->s] & 31);
-    return go_on(cpu, step, in);
+Passed shift_by_register(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    cpu->gpr[step->value] = compute(cpu->gpr[step->t], cpu->gpr[step->s] & 31);
+    return go_on(cpu, step, run, begin);
 }
 
 template <auto compute>
-const Step* shift_by_constant(CPUState* cpu, const Step* step, const Stretch& in) {
-    cpu->gpr[step->d] = compute(cpu->gpr[step->t], step->value);
-    return go_on(cpu, step, in);
+Passed shift_by_constant(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    cpu->gpr[step->value] = compute(cpu->gpr[step->t], step->s);
+    return go_on(cpu, step, run, begin);
 }
 
 template <auto compute>
-const Step* of_immediate(CPUState* cpu, const Step* step, const Stretch& in) {
+Passed of_immediate(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
     cpu->gpr[step->t] = compute(cpu->gpr[step->s], step->value);
-    return go_on(cpu, step, in);
+    return go_on(cpu, step, run, begin);
 }
 
-const Step* load_upper(CPUState* cpu, const Step* step, const Stretch& in) {
-    cpu->gpr[step->t] = step->value << 16;
-    return go_on(cpu, step, in);
+Passed load_constant(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    cpu->gpr[step->t] = step->value;
+    return go_on(cpu, step, run, begin);
 }
 
 template <auto compute, auto latency>
-const Step* multiply_or_divide(CPUState* cpu, const Step* step, const Stretch& in) {
+Passed multiply_or_divide(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
     const uint32_t a = cpu->gpr[step->s];
-    psx_cycle_count = in.cycle_of(step);
     const PsxHiLo result = compute(a, cpu->gpr[step->t]);
     cpu->hi = result.hi;
     cpu->lo = result.lo;
-    cpu->muldiv_busy_until = psx_cycle_count + latency(a);
-    return go_on(cpu, step, in);
+    cpu->muldiv_busy_until = begin + step->cycle + latency(a);
+    return go_on(cpu, step, run, begin);
 }
 
 uint32_t division_latency(uint32_t) {
     return PSX_DIV_LATENCY;
 }
 
+// Whether a run that waits so long is over before a device is due.
+bool has_time(const Run* run, uint64_t begin, uint64_t wait) {
+    return begin + run->cycles + wait < psx_next_service_cycle;
+}
+
+// `s`: an earlier load would cover a part of the wait.
 template <auto from>
-const Step* move_result(CPUState* cpu, const Step* step, const Stretch& in) {
-    if (cpu->muldiv_busy_until > in.cycle_of(step)) {
-        return step;
+Passed move_result(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    const uint64_t now = begin + step->cycle;
+    if (cpu->muldiv_busy_until > now) {
+        const uint64_t wait = cpu->muldiv_busy_until - now;
+        if (wait == 1) {  // the last cycle costs nothing
+            cpu->muldiv_busy_until = now;
+        } else if (step->s || !has_time(run, begin, wait)) {
+            return leave_for_now(step, run, begin);
+        } else {
+            begin += wait;
+        }
     }
-    cpu->gpr[step->d] = cpu->*from;
-    return go_on(cpu, step, in);
+    cpu->gpr[step->value] = cpu->*from;
+    return go_on(cpu, step, run, begin);
+}
+
+template <auto to>
+Passed set_result(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    cpu->*to = cpu->gpr[step->s];
+    return go_on(cpu, step, run, begin);
 }
 
 // ---- Memory ----
 
-uint32_t address_of(const CPUState* cpu, const Step* step) {
+inline uint32_t address_of(const CPUState* cpu, const Step* step) {
     return cpu->gpr[step->s] + step->value;
 }
 
 template <typename Type>
-bool is_in_ram(uint32_t address) {
+inline bool is_in_ram(uint32_t address) {
     return (address & (0x5F800000u | (sizeof(Type) - 1))) == 0;
 }
 
-template <typename Type, bool near>
-bool fetch(uint32_t address, Type* value) {
-    if (near ? !psx_scratchpad_load_is_direct(address, sizeof(Type)) : !is_in_ram<Type>(address)) {
-        return false;
-    }
-    memcpy(value,
-           near ? g_psx_scratchpad + (address & (PSX_SCRATCHPAD_BYTES - 1))
-                : g_psx_ram + (address & g_psx_ram_mask),
-           sizeof *value);
-    return true;
+template <typename Type>
+inline bool is_in_scratchpad(uint32_t address) {
+    return (address & (0x7FFFFC00u | (sizeof(Type) - 1))) == PSX_SCRATCHPAD_BASE;
 }
 
-template <typename Type>
-inline const Step* put(CPUState* cpu, const Step* step, const Stretch& in, Type value) {
-    const uint32_t sr = cpu->cop0[COP0_SR], address = address_of(cpu, step);
-    if (PSX_LIKELY(is_in_ram<Type>(address) && psx_ram_store_is_direct(sr, address))) {
-        memcpy(g_psx_ram + (address & g_psx_ram_mask), &value, sizeof value);
-    } else if (psx_scratchpad_store_is_direct(sr, address, sizeof value)) {
-        memcpy(g_psx_scratchpad + (address & (PSX_SCRATCHPAD_BYTES - 1)), &value, sizeof value);
-    } else if (is_in_ram<Type>(address) && !(sr & PSX_SR_ISOLATE_CACHE)) {
-        psx_cycle_count = in.cycle_of(step);
-        g_debug_last_store_pc = in.pc_of(step);
-        const uint32_t generation = g_code_changes;
-        (sizeof value == 1   ? cpu->write8
-         : sizeof value == 2 ? cpu->write16
-                             : cpu->write32)(address, value);
-        return g_code_changes == generation ? go_on(cpu, step, in) : step + 1;
-    } else {
-        return step;
+template <typename Type, bool near>
+inline bool lies_there(uint32_t address) {
+    return near ? is_in_scratchpad<Type>(address) : is_in_ram<Type>(address);
+}
+
+template <typename Type, bool near>
+inline Type fetch(uint32_t address) {
+    Type value;
+    memcpy(&value,
+           near ? g_psx_scratchpad + (address & (PSX_SCRATCHPAD_BYTES - 1))
+                : g_psx_ram + (address & g_psx_ram_mask),
+           sizeof value);
+    return value;
+}
+
+// A load whose data does not lie where this run expects it: on the `other_side` or at a port.
+__attribute__((noinline)) Passed look_elsewhere(CPUState* cpu, const Step* step, Run* run,
+                                                uint64_t begin, bool other_side) {
+    if (!other_side) {
+        return leave_always(step, run, begin);
     }
-    g_debug_last_store_pc = in.pc_of(step);
-    return go_on(cpu, step, in);
+    Way way = run->way;
+    way.near ^= uint16_t(1u << step->word);
+    return change_way(cpu, step, run, begin, way);
 }
 
 template <typename Type, auto extend, bool near>
-const Step* load(CPUState* cpu, const Step* step, const Stretch& in) {
-    Type value;
-    if (!fetch<Type, near>(address_of(cpu, step), &value)) {
-        return step;
+Passed load(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    const uint32_t address = address_of(cpu, step);
+    if (PSX_UNLIKELY((!lies_there<Type, near>(address)))) {
+        return look_elsewhere(cpu, step, run, begin, lies_there<Type, !near>(address));
     }
-    cpu->gpr[step->t] = extend(value);
-    return go_on(cpu, step, in);
+    cpu->gpr[step->t] = extend(fetch<Type, near>(address));
+    return go_on(cpu, step, run, begin);
+}
+
+template <auto merge, bool near>
+Passed load_part(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    const uint32_t address = address_of(cpu, step), word = address & ~3u;
+    if (PSX_UNLIKELY((!lies_there<uint32_t, near>(word)))) {
+        return look_elsewhere(cpu, step, run, begin, lies_there<uint32_t, !near>(word));
+    }
+    cpu->gpr[step->t] = merge(address, cpu->gpr[step->t], fetch<uint32_t, near>(word));
+    return go_on(cpu, step, run, begin);
+}
+
+// Whether nobody wants to see stores into this page.
+inline bool holds_only_data(uint32_t address) {
+    return g_code_page_interest[(address & g_psx_ram_mask) >> CODE_PAGE_SHIFT] == 0;
+}
+
+// A store into RAM that may hold code there, or to a port.
+template <typename Type>
+__attribute__((noinline)) Passed put_elsewhere(CPUState* cpu, const Step* step, Run* run,
+                                               uint64_t begin, uint32_t address, Type value) {
+    if (!is_in_ram<Type>(address)) {
+        return leave_always(step, run, begin);
+    }
+    psx_cycle_count = begin + step->cycle;
+    const uint32_t code_changes = g_code_changes;
+    (sizeof value == 1   ? cpu->write8
+     : sizeof value == 2 ? cpu->write16
+                         : cpu->write32)(address, value);
+    return g_code_changes == code_changes ? go_on(cpu, step, run, begin)
+                                          : leave_behind(cpu, step, run, begin);
 }
 
 template <typename Type>
-const Step* store(CPUState* cpu, const Step* step, const Stretch& in) {
-    return put(cpu, step, in, Type(cpu->gpr[step->t]));
+inline Passed put(CPUState* cpu, const Step* step, Run* run, uint64_t begin, uint32_t address,
+                  Type value) {
+    g_debug_last_store_pc = run->address(step->word);
+    if (PSX_LIKELY(is_in_ram<Type>(address) && holds_only_data(address))) {
+        memcpy(g_psx_ram + (address & g_psx_ram_mask), &value, sizeof value);
+    } else if (PSX_LIKELY(is_in_scratchpad<Type>(address))) {
+        memcpy(g_psx_scratchpad + (address & (PSX_SCRATCHPAD_BYTES - 1)), &value, sizeof value);
+    } else {
+        return put_elsewhere(cpu, step, run, begin, address, value);
+    }
+    return go_on(cpu, step, run, begin);
+}
+
+template <typename Type>
+Passed store(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    return put(cpu, step, run, begin, address_of(cpu, step), Type(cpu->gpr[step->t]));
+}
+
+template <auto merge>
+Passed store_part(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    const uint32_t address = address_of(cpu, step), word = address & ~3u;
+    const bool near = is_in_scratchpad<uint32_t>(word);
+    if (!near && !is_in_ram<uint32_t>(word)) {
+        return leave_always(step, run, begin);
+    }
+    const uint32_t old = near ? fetch<uint32_t, true>(word) : fetch<uint32_t, false>(word);
+    return put(cpu, step, run, begin, word, merge(address, cpu->gpr[step->t], old));
 }
 
 // ---- The geometry coprocessor ----
 
-bool gte_is_busy(const CPUState* cpu, const Step* step, const Stretch& in) {
-    psx_cycle_count = in.cycle_of(step);
-    return cpu->gte_busy_until > psx_cycle_count;
+// How long it still works on a command.
+inline uint64_t gte_wait(const CPUState* cpu, const Step* step, uint64_t begin) {
+    const uint64_t now = begin + step->cycle;
+    return cpu->gte_busy_until > now ? cpu->gte_busy_until - now : 0;
 }
 
-const Step* gte_command(CPUState* cpu, const Step* step, const Stretch& in) {
-    if (gte_is_busy(cpu, step, in)) {
-        return step;
+// Runs `work` when the unit is free; the run takes so much longer.
+inline Passed when_free(CPUState* cpu, const Step* step, Run* run, uint64_t begin, auto work) {
+    const uint64_t wait = gte_wait(cpu, step, begin);
+    if (PSX_UNLIKELY(wait != 0 && !has_time(run, begin, wait))) {
+        return leave_for_now(step, run, begin);
     }
-    psx_hle_gte_execute(cpu, step->value);
-    cpu->gte_busy_until = psx_cycle_count + psx_gte_cmd_latency(step->value);
-    return go_on(cpu, step, in);
+    return work(begin + wait);
 }
 
+Passed gte_command(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    return when_free(cpu, step, run, begin, [=](uint64_t from) {
+        psx_cycle_count = from + step->cycle;
+        psx_hle_gte_execute(cpu, step->value);
+        cpu->gte_busy_until = psx_cycle_count + psx_gte_cmd_latency(step->value);
+        return go_on(cpu, step, run, from);
+    });
+}
+
+// What is read arrives like a load, after the wait. `value`: the wait of this run.
 template <auto read>
-const Step* move_from_gte(CPUState* cpu, const Step* step, const Stretch& in) {
-    if (gte_is_busy(cpu, step, in)) {
-        return step;
+Passed move_from_gte(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    const uint64_t wait = gte_wait(cpu, step, begin);
+    if (PSX_UNLIKELY(wait != step->value)) {
+        Way way = run->way;
+        way.waiting = uint8_t(wait);
+        return change_way(cpu, step, run, begin, way);
     }
-    cpu->gpr[step->t] = read(cpu, step->d);
-    return go_on(cpu, step, in);
+    cpu->gpr[step->t] = read(cpu, step->s);
+    return go_on(cpu, step, run, begin);
 }
 
 template <auto write>
-const Step* move_to_gte(CPUState* cpu, const Step* step, const Stretch& in) {
-    if (gte_is_busy(cpu, step, in)) {
-        return step;
-    }
-    write(cpu, step->d, cpu->gpr[step->t]);
-    return go_on(cpu, step, in);
+Passed move_to_gte(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    return when_free(cpu, step, run, begin, [=](uint64_t from) {
+        write(cpu, step->s, cpu->gpr[step->t]);
+        return go_on(cpu, step, run, from);
+    });
 }
 
 template <bool near>
-const Step* load_to_gte(CPUState* cpu, const Step* step, const Stretch& in) {
-    uint32_t value;
-    if (gte_is_busy(cpu, step, in) || !fetch<uint32_t, near>(address_of(cpu, step), &value)) {
-        return step;
+Passed load_to_gte(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    const uint32_t address = address_of(cpu, step);
+    if (PSX_UNLIKELY((!lies_there<uint32_t, near>(address)))) {
+        return look_elsewhere(cpu, step, run, begin, lies_there<uint32_t, !near>(address));
     }
-    gte_write_data(cpu, step->t, value);
-    return go_on(cpu, step, in);
+    return when_free(cpu, step, run, begin, [=](uint64_t from) {
+        gte_write_data(cpu, step->t, fetch<uint32_t, near>(address));
+        return go_on(cpu, step, run, from);
+    });
 }
 
-const Step* store_from_gte(CPUState* cpu, const Step* step, const Stretch& in) {
-    return gte_is_busy(cpu, step, in) ? step : put(cpu, step, in, gte_read_data(cpu, step->t));
+Passed store_from_gte(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    return when_free(cpu, step, run, begin, [=](uint64_t from) {
+        return put(cpu, step, run, from, address_of(cpu, step), gte_read_data(cpu, step->t));
+    });
+}
+
+// ---- Ways out ----
+
+inline Passed leave(Run* run, uint64_t begin, Exit* exit) {
+    return {begin + run->cycles, exit};
+}
+
+Passed end(CPUState*, const Step*, Run* run, uint64_t begin) {
+    return leave(run, begin, &run->exits[0]);
+}
+
+template <auto compare>
+Passed branch(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    const bool taken = compare(int32_t(cpu->gpr[step->s]), int32_t(cpu->gpr[step->t]));
+    return leave(run, begin, &run->exits[taken]);
+}
+
+uint32_t
+    s_decision;  // from before a delay slot: whether the branch is taken, or where the jump goes
+
+template <auto compare>
+Passed decide(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    s_decision = compare(int32_t(cpu->gpr[step->s]), int32_t(cpu->gpr[step->t]));
+    return go_on(cpu, step, run, begin);
+}
+
+Passed branch_as_decided(CPUState*, const Step*, Run* run, uint64_t begin) {
+    return leave(run, begin, &run->exits[s_decision]);
+}
+
+Passed aim(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    s_decision = cpu->gpr[step->s];
+    return s_decision % 4 == 0 ? go_on(cpu, step, run, begin) : leave_for_now(step, run, begin);
+}
+
+Passed jump_as_aimed(CPUState*, const Step*, Run* run, uint64_t begin) {
+    return leave(run, begin, exit_to(run, s_decision));
+}
+
+constexpr auto negative = [](int32_t a, int32_t) { return a < 0; };
+constexpr auto not_negative = [](int32_t a, int32_t) { return a >= 0; };
+
+struct BranchWork {
+    Step::Work at_once, decision;
+};
+
+template <auto compare>
+constexpr BranchWork BRANCH_WORK = {branch<compare>, decide<compare>};
+
+BranchWork branch_work(Instruction in) {
+    switch (in.operation()) {
+        case Operation::BEQ:
+            return BRANCH_WORK<equal>;
+        case Operation::BNE:
+            return BRANCH_WORK<unequal>;
+        case Operation::BLEZ:
+            return BRANCH_WORK<not_positive>;
+        case Operation::BGTZ:
+            return BRANCH_WORK<positive>;
+        default:
+            return in.rt() & 1 ? BRANCH_WORK<not_negative> : BRANCH_WORK<negative>;
+    }
+}
+
+Passed fill(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+    psx_icache_fill(step->value);
+    return go_on(cpu, step, run, begin);
 }
 
 // ---- The table ----
 
-enum class Value : uint8_t { SIGNED, UNSIGNED, SHIFT, COMMAND };
+// What the fields of a step hold.
+enum class Form : uint8_t {
+    REGISTERS,  // value: rd
+    SHIFT,      // value: rd, s: how far
+    SIGNED,     // value: an immediate
+    UNSIGNED,
+    UPPER,
+    COMMAND,
+    MOVE,  // s: the other unit's register
+};
 
 struct Row {
     Step::Work work;
-    Value value;
-    Step::Timing timing;
+    Form form;
 };
 
 struct Table {
@@ -206,7 +363,7 @@ struct Table {
 
     constexpr Table() {
         using enum Operation;
-        using enum Value;
+        using enum Form;
         set(SLL, shift_by_constant<left>, SHIFT);
         set(SRL, shift_by_constant<right>, SHIFT);
         set(SRA, shift_by_constant<right_signed>, SHIFT);
@@ -223,41 +380,45 @@ struct Table {
         set(NOR, of_registers<neither>);
         set(SLT, of_registers<less>);
         set(SLTU, of_registers<below>);
-        set(ADDI, of_immediate<add>);
-        set(ADDIU, of_immediate<add>);
-        set(SLTI, of_immediate<less>);
-        set(SLTIU, of_immediate<below>);
+        set(ADDI, of_immediate<add>, SIGNED);
+        set(ADDIU, of_immediate<add>, SIGNED);
+        set(SLTI, of_immediate<less>, SIGNED);
+        set(SLTIU, of_immediate<below>, SIGNED);
         set(ANDI, of_immediate<both>, UNSIGNED);
         set(ORI, of_immediate<either>, UNSIGNED);
         set(XORI, of_immediate<one_of>, UNSIGNED);
-        set(LUI, load_upper, UNSIGNED);
+        set(LUI, load_constant, UPPER);
         set(MFHI, move_result<&CPUState::hi>);
         set(MFLO, move_result<&CPUState::lo>);
+        set(MTHI, set_result<&CPUState::hi>);
+        set(MTLO, set_result<&CPUState::lo>);
         set(MULT, multiply_or_divide<psx_multiply_signed, psx_mult_latency_s>);
         set(MULTU, multiply_or_divide<psx_multiply_unsigned, psx_mult_latency_u>);
         set(DIV, multiply_or_divide<psx_divide_signed, division_latency>);
         set(DIVU, multiply_or_divide<psx_divide_unsigned, division_latency>);
-        set_load<uint8_t, signed_byte>(LB);
-        set_load<uint8_t, as_it_is>(LBU);
-        set_load<uint16_t, signed_half>(LH);
-        set_load<uint16_t, as_it_is>(LHU);
-        set_load<uint32_t, as_it_is>(LW);
-        set(SB, store<uint8_t>);
-        set(SH, store<uint16_t>);
-        set(SW, store<uint32_t>);
-        set(SWC2, store_from_gte);
-        rows[uint32_t(LWC2)] = {load_to_gte<false>, SIGNED, Step::GTE_LOAD};
-        near[uint32_t(LWC2)] = {load_to_gte<true>, SIGNED, Step::GTE_LOAD_NEAR};
+        set_load(LB, load<uint8_t, signed_byte, false>, load<uint8_t, signed_byte, true>);
+        set_load(LBU, load<uint8_t, as_it_is, false>, load<uint8_t, as_it_is, true>);
+        set_load(LH, load<uint16_t, signed_half, false>, load<uint16_t, signed_half, true>);
+        set_load(LHU, load<uint16_t, as_it_is, false>, load<uint16_t, as_it_is, true>);
+        set_load(LW, load<uint32_t, as_it_is, false>, load<uint32_t, as_it_is, true>);
+        set_load(LWL, load_part<psx_merge_lwl, false>, load_part<psx_merge_lwl, true>);
+        set_load(LWR, load_part<psx_merge_lwr, false>, load_part<psx_merge_lwr, true>);
+        set_load(LWC2, load_to_gte<false>, load_to_gte<true>);
+        set(SB, store<uint8_t>, SIGNED);
+        set(SH, store<uint16_t>, SIGNED);
+        set(SW, store<uint32_t>, SIGNED);
+        set(SWL, store_part<psx_merge_swl>, SIGNED);
+        set(SWR, store_part<psx_merge_swr>, SIGNED);
+        set(SWC2, store_from_gte, SIGNED);
     }
 
   private:
-    constexpr void set(Operation operation, Step::Work work, Value value = Value::SIGNED) {
-        rows[uint32_t(operation)] = {work, value, Step::PLAIN};
+    constexpr void set(Operation operation, Step::Work work, Form form = Form::REGISTERS) {
+        rows[uint32_t(operation)] = {work, form};
     }
-    template <typename Type, auto extend>
-    constexpr void set_load(Operation operation) {
-        rows[uint32_t(operation)] = {load<Type, extend, false>, Value::SIGNED, Step::LOAD};
-        near[uint32_t(operation)] = {load<Type, extend, true>, Value::SIGNED, Step::LOAD_NEAR};
+    constexpr void set_load(Operation operation, Step::Work far_work, Step::Work near_work) {
+        rows[uint32_t(operation)] = {far_work, Form::SIGNED};
+        near[uint32_t(operation)] = {near_work, Form::SIGNED};
     }
 };
 
@@ -266,78 +427,88 @@ constexpr Table TABLE;
 constexpr Row gte_row(uint32_t form) {
     switch (form) {
         case 0:
-            return {move_from_gte<gte_read_data>, Value::SIGNED, Step::FROM_GTE};
+            return {move_from_gte<gte_read_data>, Form::MOVE};
         case 2:
-            return {move_from_gte<gte_read_ctrl>, Value::SIGNED, Step::FROM_GTE};
+            return {move_from_gte<gte_read_ctrl>, Form::MOVE};
         case 4:
-            return {move_to_gte<gte_write_data>, Value::SIGNED, Step::PLAIN};
+            return {move_to_gte<gte_write_data>, Form::MOVE};
         case 6:
-            return {move_to_gte<gte_write_ctrl>, Value::SIGNED, Step::PLAIN};
+            return {move_to_gte<gte_write_ctrl>, Form::MOVE};
         default:
-            return form >= 16 ? Row{gte_command, Value::COMMAND, Step::PLAIN} : Row{};
+            return form >= 16 ? Row{gte_command, Form::COMMAND} : Row{};
     }
 }
 
-uint32_t value_of(Instruction in, Value value) {
-    switch (value) {
-        case Value::SIGNED:
-            return in.signed_immediate();
-        case Value::UNSIGNED:
-            return in.immediate();
-        case Value::SHIFT:
-            return in.shift();
-        default:
-            return in.word & 0x1FFFFFF;
-    }
-}
-
-bool reads_clock(Instruction in) {
-    using enum Operation;
-    const Operation operation = in.operation();
-    return (operation >= MFHI && operation <= DIVU) || operation == COP2 || operation == LWC2 ||
-           operation == SWC2;
-}
-
-// Register 0 keeps its value.
-bool writes_zero(Instruction in, const Row& row) {
-    using enum Operation;
-    switch (row.timing) {
-        case Step::LOAD:
-        case Step::LOAD_NEAR:
-        case Step::FROM_GTE:
-            return in.rt() == 0;
-        case Step::PLAIN:
-            return in.operation() < SB && in.operation() != COP2 &&
-                   !(in.operation() >= MULT && in.operation() <= DIVU) && written_register(in) == 0;
-        default:
-            return false;
-    }
+Row row_of(Instruction in, bool near) {
+    const uint32_t operation = uint32_t(in.operation());
+    return in.operation() == Operation::COP2    ? gte_row(in.rs())
+           : near && TABLE.near[operation].work ? TABLE.near[operation]
+                                                : TABLE.rows[operation];
 }
 
 }  // namespace
 
-const Step NO_STEP = {.work = stop};
-
-bool Step::is_workable() const {
-    return work != stop;
-}
-
 Step make_step(Instruction in, bool near) {
-    const uint32_t operation = uint32_t(in.operation());
-    const Row& other = near ? TABLE.near[operation] : Row{};
-    const Row row = in.operation() == Operation::COP2 ? gte_row(in.rs())
-                    : other.work                      ? other
-                                                      : TABLE.rows[operation];
-    Step step = {.work = row.work,
-                 .value = value_of(in, row.value),
-                 .s = uint8_t(in.rs()),
-                 .t = uint8_t(in.rt()),
-                 .d = uint8_t(in.rd()),
-                 .timing = row.timing};
-    if (!row.work) {
-        step.work = stop;
-    } else if (writes_zero(in, row)) {
-        step.work = row.timing != Step::PLAIN || reads_clock(in) ? stop : nothing;
+    const Row row = row_of(in, near);
+    Step step = {.work = row.work, .value = in.rd(), .s = uint8_t(in.rs()), .t = uint8_t(in.rt())};
+    switch (row.form) {
+        case Form::REGISTERS:
+            break;
+        case Form::SHIFT:
+            step.s = uint8_t(in.shift());
+            break;
+        case Form::SIGNED:
+            step.value = in.signed_immediate();
+            break;
+        case Form::UNSIGNED:
+            step.value = in.immediate();
+            break;
+        case Form::UPPER:
+            step.value = in.immediate() << 16;
+            break;
+        case Form::COMMAND:
+            step.value = in.word & 0x1FFFFFF;
+            break;
+        case Form::MOVE:
+            step.value = 0;
+            step.s = uint8_t(in.rd());
+            break;
     }
     return step;
+}
+
+Step make_decision(Instruction in) {
+    const uint8_t s = uint8_t(in.rs()), t = uint8_t(in.rt());
+    switch (in.operation()) {
+        case Operation::J:
+            return {};
+        case Operation::JAL:
+            return {.work = load_constant, .value = in.pc() + 8, .t = GPR_RA};
+        case Operation::JR:
+            return {.work = aim, .s = s};
+        default:
+            return {.work = branch_work(in).decision, .s = s, .t = t};
+    }
+}
+
+Step make_branch(Instruction in, bool decided) {
+    switch (in.operation()) {
+        case Operation::J:
+        case Operation::JAL:
+            return make_end();
+        case Operation::JR:
+            return {.work = jump_as_aimed};
+        default:
+            return {.work = decided ? branch_as_decided : branch_work(in).at_once,
+                    .s = uint8_t(in.rs()),
+                    .t = uint8_t(in.rt())};
+    }
+}
+
+Step make_end() {
+    return {.work = end};
+}
+
+Step make_fill(uint32_t pc) {
+    return {.work = fill, .value = pc};
 }

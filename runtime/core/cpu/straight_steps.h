@@ -8,45 +8,90 @@
 #include "core/cpu/mips_instruction.h"
 #include "guest/cpu_state.h"
 
-struct Step;
+struct Place;
+struct Run;
 
-// The steps that run in a row: when each of them is done, and where it stands.
-struct Stretch {
-    const Step* first;
-    const uint16_t* cycles;  // of each, after `start`
-    uint64_t start;
-    uint32_t pc;  // of the first
+// One way out of a run.
+struct Exit {
+    Run* next;              // the run behind it, as far as it is known
+    uint32_t pc;            // where that one begins
+    uint32_t code_changes;  // when nobody else had code for that place; 0: not known
+    uint16_t board;         // the state of the load-delay scoreboard, by number
+    uint8_t words;          // that ran until here
+    bool branched;          // the last two are a branch and its delay slot
+};
 
-    uint64_t cycle_of(const Step* step) const;
-    uint32_t pc_of(const Step* step) const;
+// Where and when a run ended.
+struct Passed {
+    uint64_t cycle;
+    Exit* exit;
 };
 
 struct Step {
-    // Does this step and those behind it, and returns the one that was not done: its data lies
-    // elsewhere than the last time, the unit that is asked still works, there is a reason for an
-    // exception, or code has changed before it. There is always one that nobody can do.
-    using Work = const Step* (*)(CPUState* cpu, const Step* step, const Stretch& in);
+    // Does this step and those behind it. `begin` is the cycle at which the run began, later by as
+    // much as it had to wait.
+    using Work = Passed (*)(CPUState* cpu, const Step* step, Run* run, uint64_t begin);
 
-    // How it steps the load-delay scoreboard.
-    enum Timing : uint8_t { PLAIN, LOAD, LOAD_NEAR, GTE_LOAD, GTE_LOAD_NEAR, FROM_GTE };
-
-    Work work;
-    uint32_t value;  // an immediate, or what else the work wants
-    uint8_t s, t, d;
-    Timing timing;
-
-    bool is_workable() const;  // or always left to the interpreter
+    Work work;       // null: always left to the interpreter
+    uint32_t value;  // an immediate, the register that gets the result, or what else it wants
+    uint8_t s, t;    // registers
+    uint8_t word;    // its place in the run
+    uint8_t cycle;   // at which it is done, behind `begin`
 };
 
-inline uint64_t Stretch::cycle_of(const Step* step) const {
-    return start + cycles[step - first];
-}
+// What decides how long a run takes.
+struct Way {
+    uint16_t board;   // the scoreboard before it, by number
+    uint16_t near;    // a bit for each word that finds its data in the scratchpad, not in RAM
+    uint8_t misses;   // a bit for each line of code that is not cached
+    uint8_t waiting;  // cycles that its first move from the geometry unit waits
 
-inline uint32_t Stretch::pc_of(const Step* step) const {
-    return pc + 4 * uint32_t(step - first);
-}
+    bool operator==(const Way&) const = default;
+};
 
-extern const Step NO_STEP;  // ends a stretch
+constexpr uint32_t MOST_WORDS = 16;
 
-// `near`: a load whose data lies in the scratchpad, not in RAM.
+struct Run {
+    uint32_t pc;
+    uint32_t cache_changes;  // when all of it was cached; kept only by one without misses
+    uint32_t cycles;         // that it takes, waits for units apart
+    Way way;
+    uint8_t words;
+    Exit exits[2];  // [1]: a branch is taken
+    Place* place;
+    Run* other;                   // that begins there, another way
+    Step steps[MOST_WORDS + 10];  // with lines of code to fetch, and a way out
+
+    uint32_t address(uint32_t word) const { return pc + 4 * word; }
+};
+
+// ---- The instructions (straight_steps.cpp) ----
+
+// `near`: a load that finds its data in the scratchpad, not in RAM.
 Step make_step(Instruction in, bool near);
+
+// What a branch or jump does before its delay slot, and behind it. A branch whose registers outlive
+// the slot has nothing to do before it, and then is not `decided` behind it.
+Step make_decision(Instruction in);
+Step make_branch(Instruction in, bool decided);
+
+// The end of a run without a branch.
+Step make_end();
+
+// Brings a line of code into the cache, behind its first instruction.
+Step make_fill(uint32_t pc);
+
+// ---- When a run does not go on as foreseen (straight_runs.cpp) ----
+
+// The interpreter has to do this step, now or always.
+Passed leave_for_now(const Step* step, Run* run, uint64_t begin);
+Passed leave_always(const Step* step, Run* run, uint64_t begin);
+
+// This step changed code: those behind it are to be looked at again.
+Passed leave_behind(CPUState* cpu, const Step* step, Run* run, uint64_t begin);
+
+// Goes on from this step in the same run, another way.
+Passed change_way(CPUState* cpu, const Step* step, Run* run, uint64_t begin, Way way);
+
+// The exit of a jump to an address from a register.
+Exit* exit_to(Run* run, uint32_t pc);

@@ -58,17 +58,16 @@ void psx_icache_fill(uint32_t pc) {
     }
 }
 
+void psx_icache_charge_miss(CPUState* cpu, uint32_t pc) {
+    if (acts()) {
+        psx_cyc_end_overlap(cpu);
+        psx_cpu_charge(pc >= PSX_KSEG1 ? 4 : 7 - ((pc >> 2) & 3));
+    }
+}
+
 void psx_icache_fetch_miss(CPUState* cpu, uint32_t pc) {
-    if (!acts()) {
-        return;
-    }
-    psx_cyc_end_overlap(cpu);
-    if (pc >= PSX_KSEG1) {
-        psx_cpu_charge(4);
-        return;
-    }
     psx_icache_fill(pc);
-    psx_cpu_charge(7 - ((pc >> 2) & 3));
+    psx_icache_charge_miss(cpu, pc);
 }
 
 void psx_icache_isc_store(uint32_t cache_control, uint32_t address, uint32_t value) {

@@ -21,7 +21,8 @@ void psx_icache_reset(void);  // nothing is cached; reads PSX_ICACHE the first t
 int psx_icache_enabled(void);
 
 void psx_icache_fetch_miss(CPUState* cpu, uint32_t pc);
-void psx_icache_fill(uint32_t pc);  // the same without the time
+void psx_icache_fill(uint32_t pc);                        // the same without the time
+void psx_icache_charge_miss(CPUState* cpu, uint32_t pc);  // and nothing but the time
 
 // Charges the refill when the word at `pc` is not cached.
 static inline void psx_icache_fetch(CPUState* cpu, uint32_t pc) {
