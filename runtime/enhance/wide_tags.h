@@ -46,6 +46,17 @@ void psx_ws_sprite_tag(CPUState* cpu);
 void psx_mod_set_gte_sxy_tracking(int on);
 int psx_mod_gte_sxy_recent(int x, int y);
 
+// Which ordering tables a game is filling: code of mods that follows a certain engine notes their
+// addresses where the game hands them over, and asks here when it adds packets of its own.
+// Addresses that cannot be such a table are ignored. The tags are four letters, in the order in
+// which they stand in memory.
+void psx_qv_note_wood_batch_ot(uint32_t address);
+void psx_qv_note_wood_batch_ot_tagged(uint32_t address, uint32_t tag);
+uint32_t psx_qv_wood_batch_ot(void);  // the tagged one that matters most, else the last; 0: none
+
+void psx_qv_note_sibling_ot_hint(uint32_t address);
+uint32_t psx_qv_sibling_ot_hint(void);
+
 // Columns on each side that the game shall fill, and those of the whole picture.
 int psx_mod_widescreen_x_margin(void);
 int psx_mod_widescreen_view_x_margin(void);

@@ -410,7 +410,7 @@ int gpu_cosim_dump(char* text, int size) {
             used = std::min(used + last, size - 1);
         }
     };
-    gpu_visit_registers(gpu, [&](const char* name, const auto& value) {
+    gpu_visit_registers(gpu, [&](const char* name, const auto& value, uint32_t = 0) {
         if constexpr (!std::is_array_v<std::remove_reference_t<decltype(value)>>) {
             append(" %s %llx", name, static_cast<long long>(value));
         }

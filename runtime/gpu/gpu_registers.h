@@ -101,43 +101,44 @@ extern GpuRegisters gpu;
 void gpu_send_drawing_state();
 
 // Every register that the guest can bring about, with its name, in the order of the save-state
-// section. `visit` takes a name and a reference; the command buffer comes as an array.
+// section. `visit` takes a name, a reference and, where not all numbers are possible, the largest
+// one; the command buffer comes as an array.
 template <typename Registers, typename Visit>
 void gpu_visit_registers(Registers& r, Visit&& visit) {
-    visit("texpage_x", r.texpage_x);
-    visit("texpage_y", r.texpage_y);
-    visit("semi_transparency", r.semi_transparency);
-    visit("texpage_colors", r.texpage_colors);
-    visit("dither_enabled", r.dither_enabled);
-    visit("draw_to_display", r.draw_to_display);
-    visit("texture_disable", r.texture_disable);
+    visit("texpage_x", r.texpage_x, 15);
+    visit("texpage_y", r.texpage_y, 1);
+    visit("semi_transparency", r.semi_transparency, 3);
+    visit("texpage_colors", r.texpage_colors, 3);
+    visit("dither_enabled", r.dither_enabled, 1);
+    visit("draw_to_display", r.draw_to_display, 1);
+    visit("texture_disable", r.texture_disable, 1);
     visit("texture_window_value", r.texture_window_value);
-    visit("set_mask_bit", r.set_mask_bit);
-    visit("check_mask_bit", r.check_mask_bit);
-    visit("interlace_field", r.interlace_field);
-    visit("reverse_flag", r.reverse_flag);
-    visit("draw_area_left", r.draw_area_left);
-    visit("draw_area_top", r.draw_area_top);
-    visit("draw_area_right", r.draw_area_right);
-    visit("draw_area_bottom", r.draw_area_bottom);
+    visit("set_mask_bit", r.set_mask_bit, 1);
+    visit("check_mask_bit", r.check_mask_bit, 1);
+    visit("interlace_field", r.interlace_field, 1);
+    visit("reverse_flag", r.reverse_flag, 1);
+    visit("draw_area_left", r.draw_area_left, 1023);
+    visit("draw_area_top", r.draw_area_top, 1023);
+    visit("draw_area_right", r.draw_area_right, 1023);
+    visit("draw_area_bottom", r.draw_area_bottom, 1023);
     visit("draw_offset_x", r.draw_offset_x);
     visit("draw_offset_y", r.draw_offset_y);
-    visit("hres1", r.hres1);
-    visit("hres2", r.hres2);
-    visit("vres", r.vres);
-    visit("video_mode", r.video_mode);
-    visit("display_depth", r.display_depth);
-    visit("vertical_interlace", r.vertical_interlace);
-    visit("display_disabled", r.display_disabled);
-    visit("irq1_flag", r.irq1_flag);
-    visit("dma_direction", r.dma_direction);
-    visit("lcf", r.lcf);
-    visit("display_area_x", r.display_area_x);
-    visit("display_area_y", r.display_area_y);
-    visit("h_display_x1", r.h_display_x1);
-    visit("h_display_x2", r.h_display_x2);
-    visit("v_display_y1", r.v_display_y1);
-    visit("v_display_y2", r.v_display_y2);
+    visit("hres1", r.hres1, 3);
+    visit("hres2", r.hres2, 1);
+    visit("vres", r.vres, 1);
+    visit("video_mode", r.video_mode, 1);
+    visit("display_depth", r.display_depth, 1);
+    visit("vertical_interlace", r.vertical_interlace, 1);
+    visit("display_disabled", r.display_disabled, 1);
+    visit("irq1_flag", r.irq1_flag, 1);
+    visit("dma_direction", r.dma_direction, 3);
+    visit("lcf", r.lcf, 1);
+    visit("display_area_x", r.display_area_x, 1023);
+    visit("display_area_y", r.display_area_y, 511);
+    visit("h_display_x1", r.h_display_x1, 4095);
+    visit("h_display_x2", r.h_display_x2, 4095);
+    visit("v_display_y1", r.v_display_y1, 1023);
+    visit("v_display_y2", r.v_display_y2, 1023);
     visit("gpuread_latch", r.gpuread_latch);
     visit("gp0_state", r.gp0_state);
     visit("gp0_command", r.gp0_command);
@@ -158,7 +159,7 @@ void gpu_visit_registers(Registers& r, Visit&& visit) {
     visit("vram_write_col", r.vram_write.column);
     visit("vram_write_row", r.vram_write.row);
     visit("vram_write_remaining", r.vram_write_remaining);
-    visit("vram_read_active", r.vram_read_active);
+    visit("vram_read_active", r.vram_read_active, 1);
     visit("vram_read_x", r.vram_read.x);
     visit("vram_read_y", r.vram_read.y);
     visit("vram_read_w", r.vram_read.w);

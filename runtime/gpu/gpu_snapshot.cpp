@@ -1,7 +1,7 @@
 #include "gpu/gpu_snapshot.h"
 
 #include <algorithm>
-#include <iterator>
+#include <type_traits>
 
 #include "enhance/wide_backdrops.h"
 #include "enhance/wide_tags.h"
@@ -23,8 +23,9 @@ constexpr uint32_t HOLD_FRAMES = 0xFF, HOLD_ACTIVE = 0x100, HOLD_SPLIT = 0x200;
 
 // The one list of what the section holds: it counts, writes or reads, as the cursor does.
 void pass_fields(SnapshotCursor& cursor, GpuRegisters& registers) {
-    gpu_visit_registers(registers,
-                        [&cursor](const char* name, auto& value) { cursor.field(name, value); });
+    gpu_visit_registers(registers, [&cursor](const char* name, auto& value, uint32_t = 0) {
+        cursor.field(name, value);
+    });
     SNAPSHOT_FIELDS(cursor, registers.depth24_upload_right);
     uint32_t hold = (uint32_t(registers.depth24_hold_frames) & HOLD_FRAMES) | HOLD_SPLIT |
                     (registers.depth24_hold_active ? HOLD_ACTIVE : 0);
@@ -35,7 +36,7 @@ void pass_fields(SnapshotCursor& cursor, GpuRegisters& registers) {
     SNAPSHOT_FIELDS(cursor, registers.last_display_height);
 }
 
-bool fits(const GpuStream& stream) {
+bool is_inside_vram(const GpuStream& stream) {
     return stream.w >= 1 && stream.w <= VRAM_WIDTH && stream.h >= 1 && stream.h <= VRAM_HEIGHT &&
            stream.column < stream.w && stream.row < stream.h && stream.x < VRAM_WIDTH &&
            stream.y < VRAM_HEIGHT;
@@ -54,7 +55,7 @@ bool is_sound(const GpuRegisters& r) {
             }
             break;
         case GP0_UPLOAD:
-            if (!fits(r.vram_write) || r.vram_write_remaining < 1) {
+            if (!is_inside_vram(r.vram_write) || r.vram_write_remaining < 1) {
                 return false;
             }
             break;
@@ -67,48 +68,16 @@ bool is_sound(const GpuRegisters& r) {
         default:
             return false;
     }
-    if (r.vram_read_active && !fits(r.vram_read)) {
+    if (r.vram_read_active && !is_inside_vram(r.vram_read)) {
         return false;
     }
-    const struct {
-        uint32_t value, largest;
-    } fields[] = {
-        {r.texpage_x, 15},
-        {r.texpage_y, 1},
-        {r.semi_transparency, 3},
-        {r.texpage_colors, 3},
-        {r.dither_enabled, 1},
-        {r.draw_to_display, 1},
-        {r.texture_disable, 1},
-        {r.set_mask_bit, 1},
-        {r.check_mask_bit, 1},
-        {r.interlace_field, 1},
-        {r.reverse_flag, 1},
-        {r.draw_area_left, 1023},
-        {r.draw_area_top, 1023},
-        {r.draw_area_right, 1023},
-        {r.draw_area_bottom, 1023},
-        {r.hres1, 3},
-        {r.hres2, 1},
-        {r.vres, 1},
-        {r.video_mode, 1},
-        {r.display_depth, 1},
-        {r.vertical_interlace, 1},
-        {r.display_disabled, 1},
-        {r.irq1_flag, 1},
-        {r.dma_direction, 3},
-        {r.lcf, 1},
-        {r.display_area_x, 1023},
-        {r.display_area_y, 511},
-        {r.h_display_x1, 4095},
-        {r.h_display_x2, 4095},
-        {r.v_display_y1, 1023},
-        {r.v_display_y2, 1023},
-        {uint32_t(r.vram_read_active), 1},
-        {r.depth24_upload_right, VRAM_WIDTH},
-    };
-    return std::all_of(std::begin(fields), std::end(fields),
-                       [](const auto& field) { return field.value <= field.largest; });
+    bool fits = r.depth24_upload_right <= VRAM_WIDTH;
+    gpu_visit_registers(r, [&fits](const char*, const auto& value, uint32_t largest = UINT32_MAX) {
+        if constexpr (!std::is_array_v<std::remove_reference_t<decltype(value)>>) {
+            fits &= uint32_t(value) <= largest;
+        }
+    });
+    return fits;
 }
 
 bool parse(const void* data, uint32_t length, GpuRegisters& registers) {

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <type_traits>
 
 #include "core/time/frozen_time.h"
 #include "gpu/draw_command.h"
+#include "gpu/presenter.h"
 #include "gpu/soft_threads.h"
 #include "gpu/texel_range.h"
 #include "render/hooks.h"
@@ -20,22 +22,28 @@ struct Forwarder {
     uint32_t texture_window = 0;  // for the replacement textures
 } current;
 
+// An operation that the renderer may lack.
+template <typename... Args>
+void call_if_there(void (*operation)(Args...), std::type_identity_t<Args>... args) {
+    if (operation) {
+        operation(args...);
+    }
+}
+
 // --- Replacement textures -----------------------------------------------------------------------
 
-void texture_note(int kind, int x, int y, int w, int h) {
-    current.ops->hd_texture_note(kind, x, y, w, h, 0, 0);
+void note_texture(int kind, int x, int y, int w, int h, int src_x = 0, int src_y = 0) {
+    const auto tell = current.ops->hd_texture_note ? current.ops->hd_texture_note : gr_tell_packs;
+    tell(kind, x, y, w, h, src_x, src_y);
 }
 
 // Drawing covered this box (inclusive corners).
 void note_drawn(int x0, int y0, int x1, int y1) {
     int left, top, right, bottom;
     current.ops->get_draw_area(&left, &top, &right, &bottom);
-    x0 = std::max(x0, left);
-    y0 = std::max(y0, top);
-    x1 = std::min(x1, right);
-    y1 = std::min(y1, bottom);
-    if (x0 <= x1 && y0 <= y1) {
-        gpu_hd_textures_invalidate(x0, y0, x1 - x0 + 1, y1 - y0 + 1);
+    const PixelRect drawn = PixelRect{x0, y0, x1, y1}.within({left, top, right, bottom});
+    if (!drawn.empty()) {
+        gpu_hd_textures_invalidate(drawn.x0, drawn.y0, drawn.width(), drawn.height());
     }
 }
 
@@ -71,6 +79,26 @@ void observe_texture(const DrawCommand& command) {
 }
 
 }  // namespace
+
+void gr_tell_packs(int kind, int x, int y, int w, int h, int src_x, int src_y) {
+    switch (kind) {
+        case HD_NOTE_UPLOADED:
+            gpu_hd_textures_track_upload(x, y, w, h, nullptr);
+            break;
+        case HD_NOTE_UPLOAD_BEGINS:
+            gpu_hd_textures_begin_upload(x, y, w, h);
+            break;
+        case HD_NOTE_COPY_BEGINS:
+            gpu_hd_textures_begin_copy(src_x, src_y, x, y, w, h);
+            break;
+        case HD_NOTE_COPY_ENDED:
+            gpu_hd_textures_end_copy();
+            break;
+        default:
+            gpu_hd_textures_invalidate(x, y, w, h);
+            break;
+    }
+}
 
 // --- Selection ----------------------------------------------------------------------------------
 
@@ -145,9 +173,7 @@ void gr_set_texture_window(uint32_t window) {
 }
 
 void gr_set_dither(int enabled) {
-    if (current.ops->set_dither) {
-        current.ops->set_dither(enabled);
-    }
+    call_if_there(current.ops->set_dither, enabled);
 }
 
 void gr_set_draw_area(int left, int top, int right, int bottom) {
@@ -174,18 +200,14 @@ void gr_fill_rect(int x, int y, int w, int h, uint16_t color) {
 void gr_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
     if (!textures_are_tracked()) {
         current.ops->copy_rect(src_x, src_y, dst_x, dst_y, w, h);
-    } else if (current.ops->hd_texture_note) {
-        current.ops->hd_texture_note(HD_NOTE_COPY_BEGINS, dst_x, dst_y, w, h, src_x, src_y);
-        current.ops->copy_rect(src_x, src_y, dst_x, dst_y, w, h);
-        current.ops->hd_texture_note(HD_NOTE_COPY_ENDED, dst_x, dst_y, w, h, src_x, src_y);
-    } else {
-        gpu_hd_textures_begin_copy(src_x, src_y, dst_x, dst_y, w, h);
-        current.ops->copy_rect(src_x, src_y, dst_x, dst_y, w, h);
-        if (current.ops->on_card) {
-            current.ops->vram_read(0, 0);  // finishes its queued work, so that VRAM is up to date
-        }
-        gpu_hd_textures_end_copy();
+        return;
     }
+    note_texture(HD_NOTE_COPY_BEGINS, dst_x, dst_y, w, h, src_x, src_y);
+    current.ops->copy_rect(src_x, src_y, dst_x, dst_y, w, h);
+    if (current.ops->on_card && !current.ops->hd_texture_note) {
+        current.ops->vram_read(0, 0);  // finishes its queued work, so that VRAM is up to date
+    }
+    note_texture(HD_NOTE_COPY_ENDED, dst_x, dst_y, w, h, src_x, src_y);
 }
 
 void gr_draw(const DrawCommand& command) {
@@ -220,13 +242,8 @@ void gr_render_display_hires(uint32_t* out, int stride, int x, int y, int w, int
 
 void gr_vram_write(int x, int y, uint16_t pixel) {
     current.ops->vram_write(x, y, pixel);
-    if (!textures_are_tracked()) {
-        return;
-    }
-    if (current.ops->hd_texture_note) {
-        texture_note(HD_NOTE_OVERWRITTEN, x, y, 1, 1);
-    } else {
-        gpu_hd_textures_invalidate(x, y, 1, 1);
+    if (textures_are_tracked()) {
+        note_texture(HD_NOTE_OVERWRITTEN, x, y, 1, 1);
     }
 }
 
@@ -236,13 +253,8 @@ uint16_t gr_vram_read(int x, int y) {
 
 void gr_vram_transfer_in(int x, int y, int w, int h, const uint16_t* pixels) {
     current.ops->vram_transfer_in(x, y, w, h, pixels);
-    if (!textures_are_tracked()) {
-        return;
-    }
-    if (current.ops->hd_texture_note) {
-        texture_note(HD_NOTE_UPLOADED, x, y, w, h);
-    } else {
-        gpu_hd_textures_track_upload(x, y, w, h, pixels);
+    if (textures_are_tracked()) {
+        note_texture(HD_NOTE_UPLOADED, x, y, w, h);
     }
 }
 
@@ -252,16 +264,9 @@ void gr_vram_transfer_out(int x, int y, int w, int h, uint16_t* pixels) {
 
 void gr_vram_upload_begin(int x, int y, int w, int h) {
     gr_vram_upload_set_open(1);
-    if (current.ops->vram_upload_begins) {
-        current.ops->vram_upload_begins(x, y, w, h);
-    }
-    if (!textures_are_tracked()) {
-        return;
-    }
-    if (current.ops->hd_texture_note) {
-        texture_note(HD_NOTE_UPLOAD_BEGINS, x, y, w, h);
-    } else {
-        gpu_hd_textures_begin_upload(x, y, w, h);
+    call_if_there(current.ops->vram_upload_begins, x, y, w, h);
+    if (textures_are_tracked()) {
+        note_texture(HD_NOTE_UPLOAD_BEGINS, x, y, w, h);
     }
 }
 
@@ -271,47 +276,33 @@ void gr_vram_upload_commit(int x, int y, int w, int h, const uint16_t* pixels) {
 }
 
 void gr_vram_upload_set_open(int open) {
-    if (current.ops->vram_upload_open) {
-        current.ops->vram_upload_open(open);
-    }
+    call_if_there(current.ops->vram_upload_open, open);
 }
 
 // --- The native-wide canvas ---------------------------------------------------------------------
 
 void gr_wide_configure(int width, int margin) {
-    if (current.ops->wide_configure) {
-        current.ops->wide_configure(width, margin);
-    }
+    call_if_there(current.ops->wide_configure, width, margin);
 }
 
 void gr_wide_set_view(int enabled, int x_offset, int clip_left, int clip_right) {
-    if (current.ops->wide_set_view) {
-        current.ops->wide_set_view(enabled, x_offset, clip_left, clip_right);
-    }
+    call_if_there(current.ops->wide_set_view, enabled, x_offset, clip_left, clip_right);
 }
 
 void gr_wide_set_target(int key) {
-    if (current.ops->wide_set_target) {
-        current.ops->wide_set_target(key);
-    }
+    call_if_there(current.ops->wide_set_target, key);
 }
 
 void gr_wide_disable_target() {
-    if (current.ops->wide_disable_target) {
-        current.ops->wide_disable_target();
-    }
+    call_if_there(current.ops->wide_disable_target);
 }
 
 void gr_wide_clear(int key, int y, int h, uint16_t color) {
-    if (current.ops->wide_clear) {
-        current.ops->wide_clear(key, y, h, color);
-    }
+    call_if_there(current.ops->wide_clear, key, y, h, color);
 }
 
 void gr_wide_clear_margins(int key, int y, int h, uint16_t color, int sides) {
-    if (current.ops->wide_clear_margins) {
-        current.ops->wide_clear_margins(key, y, h, color, sides);
-    }
+    call_if_there(current.ops->wide_clear_margins, key, y, h, color, sides);
 }
 
 int gr_render_wide_display(uint32_t* out, int stride, int key, int y, int h) {
@@ -328,8 +319,35 @@ int gr_wide_dump_full(uint32_t* out, int capacity_pixels, int* width, int* heigh
 
 void gr_wide_feedback_rect(int src_key, int src_x, int src_y, int dst_x, int dst_y, int w, int h,
                            int r, int g, int b, int raw, int mode) {
-    if (current.ops->wide_feedback_rect) {
-        current.ops->wide_feedback_rect(src_key, src_x, src_y, dst_x, dst_y, w, h, r, g, b, raw,
-                                        mode);
-    }
+    call_if_there(current.ops->wide_feedback_rect, src_key, src_x, src_y, dst_x, dst_y, w, h, r, g,
+                  b, raw, mode);
+}
+
+// --- Who shows the pictures ---------------------------------------------------------------------
+
+const Presenter NO_PRESENTER = {
+    .show_vram = nullptr,
+    .show_staged = [](const StagedPicture&) {},
+    .show_blank = [] {},
+    .show_again = [] {},
+    .forget = [] {},
+    .fetch_vram = [] {},
+    .restage_vram = [] {},
+    .set_swap_interval = [](int) {},
+    .takes_screenshots = false,
+    .between = nullptr,
+    .frame_ended = nullptr,
+    .close = [] {},
+};
+
+static const Presenter* current_presenter = &NO_PRESENTER;
+
+const Presenter& presenter() {
+    return *current_presenter;
+}
+void set_presenter(const Presenter& presenter) {
+    ASSERT_DOOR(presenter.show_staged && presenter.show_blank && presenter.show_again &&
+                presenter.forget && presenter.fetch_vram && presenter.restage_vram &&
+                presenter.set_swap_interval && presenter.close);
+    current_presenter = &presenter;
 }

@@ -75,6 +75,9 @@ struct GpuBackendOps {
                                int h, int r, int g, int b, int raw, int mode);
 };
 
+// What a note means to the texture packs.
+void gr_tell_packs(int kind, int x, int y, int w, int h, int src_x, int src_y);
+
 PSX_C_BEGIN
 
 extern const GpuBackendOps SW_BACKEND;

@@ -73,28 +73,6 @@ void upload_to_card(int x, int y, int w, int h, const uint16_t* words) {
     rt_cmd_commit();
 }
 
-// ---- Texture packs ----------------------------------------------------------------------------
-
-void tell_packs(int kind, int x, int y, int w, int h, int src_x, int src_y) {
-    switch (kind) {
-        case HD_NOTE_UPLOADED:
-            gpu_hd_textures_track_upload(x, y, w, h, nullptr);
-            break;
-        case HD_NOTE_UPLOAD_BEGINS:
-            gpu_hd_textures_begin_upload(x, y, w, h);
-            break;
-        case HD_NOTE_COPY_BEGINS:
-            gpu_hd_textures_begin_copy(src_x, src_y, x, y, w, h);
-            break;
-        case HD_NOTE_COPY_ENDED:
-            gpu_hd_textures_end_copy();
-            break;
-        default:
-            gpu_hd_textures_invalidate(x, y, w, h);
-            break;
-    }
-}
-
 // Whoever draws reads from this copy of VRAM.
 void use_vram(uint16_t* vram) {
     hw.vram = vram;
@@ -280,7 +258,7 @@ GpuBackendOps hw_operations() {
 }
 
 void hw_note_texture(int kind, int x, int y, int w, int h, int src_x, int src_y) {
-    hw_on_card<tell_packs>(kind, x, y, w, h, src_x, src_y);
+    hw_on_card<gr_tell_packs>(kind, x, y, w, h, src_x, src_y);
 }
 
 bool hw_thread_draws() {

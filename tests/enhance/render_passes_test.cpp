@@ -9,7 +9,7 @@
 #include "enhance/headset_pose.h"
 #include "enhance/openxr.h"
 #include "enhance/pass_plan.h"
-#include "enhance/stereo_shedding.h"
+#include "enhance/stereo_pairs.h"
 #include "gpu/vram_tiles.h"
 #include "render/gl/gl_passes.h"
 

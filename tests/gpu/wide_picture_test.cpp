@@ -12,7 +12,6 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
 #include "core/time/frozen_time.h"
-#include "enhance/table_hints.h"
 #include "enhance/tile_columns.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/cpu/gte_origins.h"
-#include "enhance/framegen_primitives.h"
+#include "enhance/framegen_camera.h"
 #include "gpu/draw_command.h"
 #include "render/hw_draw.h"
 
