@@ -25,7 +25,6 @@
 #include "frontend/host_output.h"
 #include "frontend/load_and_movie_skip.h"
 #include "frontend/matches/session_control.h"
-#include "frontend/mod_messages.h"
 #include "frontend/mod_settings.h"
 #include "frontend/texts/text_xlate.h"
 #include "guest/dispatch_state.h"
@@ -121,7 +120,6 @@ void apply_mod_choices(LaunchState& launch) {
 
 std::optional<int> begin_session(LaunchState& launch) {
     describe_session(launch);
-    TessaruneV4::mod_runtime_set_progress_hook([] { starvation_watchdog_heartbeat(1); });
     if (!activate_mods(launch)) {
         return EXIT_FAILURE;
     }
@@ -193,7 +191,6 @@ std::optional<int> load_bios(LaunchState& launch) {
 
     std::printf("tessarune runtime: loading BIOS from %s\n", launch.bios_image.c_str());
     psx_cycles_reset_for_boot();
-    starvation_ring_reset();
     present_session_reset();
     psx_netplay_cold_reset();
     s_frame_count = 0;

@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "core/time/frame_count.h"
-#include "frontend/fast_forward.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/menus/osd.h"
+#include "frontend/pad_shortcuts.h"
 #include "gpu/presenter.h"
 #include "guest/bios_hle.h"
 #include "netplay/netplay.h"

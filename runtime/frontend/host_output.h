@@ -32,8 +32,8 @@ struct SessionFacts {
     std::string game_config_path;
 };
 
-extern HostOutput g_host_output;
-extern SessionFacts g_session_facts;
+inline HostOutput g_host_output;
+inline SessionFacts g_session_facts;
 
 // The factor by which pictures are finer than the console's on their way through SDL's renderer.
 inline int software_output_scale() {

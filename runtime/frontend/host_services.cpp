@@ -6,6 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include "frontend/host_output.h"
+
 namespace {
 
 constexpr size_t DEEPEST_PAUSE = 8;
@@ -144,4 +146,8 @@ void psx_host_set_ui_capture(int on) {
 }
 int psx_host_ui_capture_active() {
     return services.ui_capture;
+}
+
+int psx_session_players() {
+    return g_session_facts.players;
 }

@@ -5,8 +5,10 @@
 #include <iterator>
 
 #include "core/time/frame_count.h"
+#include "frontend/hooks.h"
 #include "gpu/renderer_table.h"
 #include "mods/mod_options.h"
+#include "mods/mod_session.h"
 #include "netplay/netplay.h"
 #include "state/rewind.h"
 #include "state/save_slots.h"
@@ -252,4 +254,29 @@ int psx_mod_set_rewind_blocked(int blocked) {
 int psx_mod_set_savestate_blocked(int blocked) {
     savestate_set_title_blocked(blocked != 0);
     return 1;
+}
+
+// ---- Problems ----
+
+using namespace TessaruneV4;
+
+void tell_mod_problems() {
+    constexpr int MESSAGE_MS = 10000;
+    std::string shown;
+    int others = -1;
+    for (const ModProblem& problem : mod_problems()) {
+        if (problem.effect == ModProblem::Effect::NOTICE) {
+            continue;
+        }
+        const std::string text = mod_problem_text(problem);
+        std::fprintf(stderr, "tessarune: mod %s: %s (%s)\n",
+                     problem.effect == ModProblem::Effect::LEFT_OUT ? "left out" : "changed",
+                     text.c_str(), problem.detail.c_str());
+        shown = shown.empty() ? text : shown;
+        others++;
+    }
+    if (others > 0) {
+        shown = std::to_string(others + 1) + " mods have a problem: see the launcher's Mods page";
+    }
+    host_osd_push(shown.c_str(), MESSAGE_MS);
 }

@@ -40,3 +40,6 @@ int psx_mod_set_rewind_blocked(int blocked);
 int psx_mod_set_savestate_blocked(int blocked);
 
 PSX_C_END
+
+// Tells the player, on the screen and in the log, which mods are not as they were chosen.
+void tell_mod_problems(void);

@@ -78,7 +78,6 @@ bool poll_held_pause() {
 void run_pause(const PauseScreen& screen) {
     const bool headless = g_host_output.headless;
     release_mouse();
-    freeze_heartbeat_set_paused(1);
     for (PlayerInput& player : g_players) {
         psx_jogcon_haptic_stop(&player.haptic);
     }
@@ -101,13 +100,11 @@ void run_pause(const PauseScreen& screen) {
             show_paused_picture();
         }
         changed = false;
-        starvation_watchdog_heartbeat(1);
         psx_host_sleep_ms(headless ? TURN_MS_HEADLESS : TURN_MS);
     }
     if (screen.stops_sound) {
         sdl_audio_hold(false);
     }
-    freeze_heartbeat_set_paused(0);
     release_mouse();
     arm_input_guard();
     frontend_was_interrupted();

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "frontend/picture/dynres_frame_time.h"
-#include "frontend/picture/dynres_render_cost.h"
+#include "frontend/picture/dynres_control.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 
 #include <cstdlib>
 
-#include "frontend/fast_forward.h"
 #include "frontend/frame_pacing.h"
+#include "frontend/pad_shortcuts.h"
 #include "frontend/picture/interpolation_schedule.h"
 #include "settings/settings.h"
 

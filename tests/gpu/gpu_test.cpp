@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "core/memory/memory_bus.h"
-#include "frontend/picture/video_timing.h"
+#include "frontend/frame_pacing.h"
 #include "gpu/colour_model.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"

@@ -1,8 +1,8 @@
 // The launcher's pages, laid out and used without a window.
 #include "launcher/screens/assist_bindings.h"
 #include "launcher/screens/capture_events.h"
-#include "launcher/screens/cover_art.h"
 #include "launcher/screens/file_browser.h"
+#include "launcher/screens/game_panel.h"
 #include "launcher/screens/shader_row.h"
 #include "screens_fixture.h"
 

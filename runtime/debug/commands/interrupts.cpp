@@ -11,7 +11,7 @@
 #include "debug/commands/command.h"
 #include "debug/event_ring.h"
 #include "debug/hooks.h"
-#include "frontend/picture/video_timing.h"
+#include "frontend/frame_pacing.h"
 #include "gpu/dma.h"
 #include "gpu/dma_history.h"
 #include "gpu/gpu_ports.h"

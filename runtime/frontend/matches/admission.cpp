@@ -47,7 +47,6 @@ uint64_t admit_stall_limit_ms() {
 
 // True: the wait is over. Without a lobby to return to, the program ends here.
 bool end_match(const char* reason) {
-    freeze_heartbeat_set_paused(0);
     netplay_soft_exit(reason);
     return psx_return_to_lobby_requested();
 }
@@ -259,7 +258,6 @@ bool look(Wait& wait, int pad_override) {
         netplay_hold_last_present_tick();
     }
     psx_netplay_wait_recv(1);
-    starvation_watchdog_heartbeat(1);
     return false;
 }
 
@@ -282,7 +280,6 @@ void netplay_barrier_admit(int pad_override) {
         timing.between += entered - timing.last_admission;
         timing.admissions++;
     }
-    freeze_heartbeat_set_paused(1);
     Wait wait = {.start = SDL_GetTicks()};
     wait.reported = wait.start;
     while (!look(wait, pad_override)) {
@@ -291,5 +288,4 @@ void netplay_barrier_admit(int pad_override) {
         timing.last_admission = SDL_GetPerformanceCounter();
         timing.waited += timing.last_admission - entered;
     }
-    freeze_heartbeat_set_paused(0);
 }

@@ -21,7 +21,7 @@
 #include "frontend/matches/session_control.h"
 #include "frontend/menus/fallback_menu.h"
 #include "frontend/menus/osd.h"
-#include "frontend/mod_messages.h"
+#include "frontend/mod_settings.h"
 #include "frontend/picture/frame_picture.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_map.h"

@@ -2,30 +2,48 @@
 
 #include <SDL3/SDL.h>
 
+#include <algorithm>
+#include <array>
 #include <cstdio>
+#include <ctime>
+#include <string>
 #include <string_view>
 #include <utility>
 
+#include "debug/hooks.h"
+#include "enhance/projection.h"
+#include "frontend/frame_step.h"
+#include "frontend/hooks.h"
 #include "frontend/host_events.h"
+#include "frontend/host_output.h"
 #include "frontend/menus/menu_input.h"
 #include "frontend/menus/osd.h"
 #include "frontend/pause_loops.h"
+#include "frontend/picture/frame_picture.h"
+#include "frontend/post_load_probe.h"
+#include "gpu/presenter.h"
+#include "gpu/scanout.h"
 #include "input/console_pads.h"
 #include "input/host_input.h"
 #include "input/host_keymap.h"
 #include "input/mouse_policy.h"
 #include "input/pad_buttons.h"
+#include "mods/mod_snapshot.h"
 #include "mods/netplay_profile.h"
 #include "netplay/netplay.h"
 #include "settings/settings.h"
 #include "state/rewind.h"
 #include "state/save_slots.h"
+#include "support/canvas.h"
+#include "textures/texture_packs.h"
 
 namespace {
 
 struct Menu {
     bool open = false;
     int slot = 0;
+    std::string unavailable;          // why nothing can be saved or loaded now
+    bool drawn = false;               // the picture shows all that
     bool may_replace = false;         // the player has read that this slot is used
     bool opened_by_shortcut = false;  // this chord does nothing until it is let go
     bool shortcut_held = false;
@@ -43,20 +61,13 @@ const char* why_unavailable() {
                : "";
 }
 
-void show() {
-    psx_savestate_menu_set_unavailable(why_unavailable());
-    psx_savestate_menu_set_state(menu.open, menu.slot);
-}
-
 void select(int slot) {
-    menu.slot = (slot + SAVE_SLOTS) % SAVE_SLOTS;
+    psx_savestate_menu_set_state(menu.open, (slot + SAVE_SLOTS) % SAVE_SLOTS);
     menu.may_replace = false;
-    show();
 }
 
 void close() {
-    menu.open = false;
-    show();
+    psx_savestate_menu_set_state(false, menu.slot);
     host_osd_push("Save states closed", 800);
 }
 
@@ -89,8 +100,7 @@ void submit(bool save) {
         return;
     }
     if (request(save)) {
-        menu.open = false;
-        show();
+        psx_savestate_menu_set_state(false, menu.slot);
     }
 }
 
@@ -160,10 +170,9 @@ void savestate_menu_toggle(uint32_t) {
         close();
         return;
     }
-    menu.open = true;
     menu.may_replace = false;
     menu.opened_by_shortcut = true;
-    show();
+    psx_savestate_menu_set_state(true, menu.slot);
 }
 
 bool savestate_menu_is_open() {
@@ -176,4 +185,217 @@ void savestate_menu_run() {
                .stops_sound = false,
                .handle_event = handle_event,
                .poll = poll});
+}
+
+// ---- Notices ----
+
+namespace {
+
+// A restart would lose the game.
+constexpr char NEXT_START[] = "The new setting applies at the next start";
+
+// The renderers' copies of VRAM are those of another moment.
+void show_new_vram() {
+    gpu_hd_textures_restage();
+    presenter().restage_vram();
+    presenter().forget();
+    expect_loaded_picture();
+}
+
+}  // namespace
+
+void psx_frontend_on_savestate_notify(int operation, int slot, int ok) {
+    static constexpr const char* MESSAGES[2][2] = {{"Save failed slot %d", "Saved slot %d"},
+                                                   {"Load failed slot %d", "Loaded slot %d"}};
+    const bool load = operation != 0;
+    if (ok && !load) {
+        psx_savestate_menu_note_slots_changed();
+    } else if (ok) {
+        psx_local_mouse_reset();
+        arm_input_guard();
+    }
+    if (slot == RESTART_SLOT) {
+        if (!ok) {
+            host_osd_push(load ? "The game could not go on where it was" : NEXT_START, 4000);
+        }
+        return;
+    }
+    char text[64];
+    std::snprintf(text, sizeof text, MESSAGES[load][ok != 0], slot + 1);
+    if (ok) {
+        host_osd_push(text, 2000);
+    } else {
+        host_osd_push((std::string(text) + ": " + savestate_problem()).c_str(), 5000);
+    }
+}
+
+void psx_frontend_on_savestate_refused(int operation, int slot, const char* reason) {
+    host_osd_push(slot == RESTART_SLOT && operation == 0 ? NEXT_START : reason, 3000);
+}
+
+void psx_frontend_on_savestate_loaded() {
+    psx_projection_reset_session();
+    psx_local_mouse_reset();
+    mod_runtime_on_savestate_loaded();
+    gpu_depth24_on_savestate_loaded();
+    debug_server_note_savestate_loaded();
+    frontend_was_interrupted();
+    show_new_vram();
+    wait_for_margins();
+    arm_post_load_probe();
+}
+
+void psx_frontend_on_rb_snap_loaded() {
+    frontend_was_interrupted();
+    show_new_vram();
+    psx_netplay_on_rb_snap_loaded();
+}
+
+// ---- The picture ----
+//
+// The picture of the menu: a title, three of the twelve slots around the chosen one, and what the
+// buttons do. It is drawn when it is asked for after a change.
+
+namespace {
+
+constexpr int WIDTH = 640, HEIGHT = 480;
+constexpr int VISIBLE_SLOTS = 3;
+constexpr int FOOTER_TOP = 410, LABELS = 428, SIGNS = 433;
+
+constexpr uint32_t BACKGROUND = 0xFF0F1118, BAND = 0xFF171B25, ACCENT = 0xFFFFD24D;
+constexpr uint32_t BRIGHT = 0xFFE2E5EB, WHITE = 0xFFFFFFFF, SOFT = 0xFFB8BDC8, DIM = 0xFF707887;
+
+std::array<uint32_t, WIDTH * HEIGHT> picture;
+
+void text(const Canvas& canvas, int x, int y, uint32_t color, int scale, std::string_view line) {
+    draw_text(canvas, FONT_8X8, x, y, scale, color, ascii_upper(line));
+}
+
+std::string numbers(const char* format, int a, int b = 0) {
+    char line[32];
+    std::snprintf(line, sizeof line, format, a, b);
+    return line;
+}
+
+// ---- Slots ----
+
+void draw_thumbnail(const Canvas& canvas, int slot, int x, int y) {
+    constexpr int SHOWN_WIDTH = 136, SHOWN_HEIGHT = 102;
+    static std::array<uint32_t, SAVE_THUMB_WIDTH * SAVE_THUMB_HEIGHT> thumb;
+    if (!savestate_read_thumb(slot, thumb.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT)) {
+        fill_rect(canvas, x, y, SHOWN_WIDTH, SHOWN_HEIGHT, 0xFF242A35);
+        outline_rect(canvas, x, y, SHOWN_WIDTH, SHOWN_HEIGHT, 1, 0xFF3A4352);
+        text(canvas, x + (SHOWN_WIDTH - text_width(FONT_8X8, 1, "NEW")) / 2, y + 43, DIM, 1, "NEW");
+        return;
+    }
+    draw_picture(canvas, x, y, SHOWN_WIDTH, SHOWN_HEIGHT,
+                 {thumb.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT, SAVE_THUMB_WIDTH});
+}
+
+std::string time_of_slot(int slot) {
+    time_t seconds = 0;
+    tm local;
+    char line[32];
+    if (!savestate_slot_mtime(slot, &seconds) || !localtime_r(&seconds, &local) ||
+        !std::strftime(line, sizeof line, "%Y-%m-%d %H:%M", &local)) {
+        return "NEW SLOT";
+    }
+    return line;
+}
+
+void draw_slot(const Canvas& canvas, int slot, int y) {
+    const bool chosen = slot == menu.slot;
+    fill_rect(canvas, 28, y, 584, 108, chosen ? 0xFF2B2830 : 0xFF191D27);
+    outline_rect(canvas, 28, y, 584, 108, 1, chosen ? ACCENT : 0xFF303746);
+    text(canvas, 46, y + 18, chosen ? ACCENT : BRIGHT, 1, numbers("SLOT %02d", slot + 1));
+    draw_thumbnail(canvas, slot, 146, y + 3);
+    text(canvas, 306, y + 42, chosen ? WHITE : 0xFFB2B8C2, 1, time_of_slot(slot));
+    if (chosen) {
+        text(canvas, 524, y + 82, ACCENT, 1, "SELECT");
+    }
+}
+
+// ---- What the buttons do ----
+
+void draw_footer(const Canvas& canvas) {
+    const bool usable = menu.unavailable.empty();
+    fill_rect(canvas, 0, FOOTER_TOP, WIDTH, HEIGHT - FOOTER_TOP, BAND);
+    const struct {
+        void (*sign)(const Canvas&, int, int);
+        int x;
+        const char* label;
+        bool usable;
+    } buttons[] = {{draw_dpad_sign, 32, "SLOT", true},
+                   {draw_cross_sign, 132, "LOAD", usable},
+                   {draw_square_sign, 230, "SAVE", usable},
+                   {draw_circle_sign, 328, "BACK", true}};
+    for (const auto& button : buttons) {
+        button.sign(canvas, button.x, SIGNS);
+        text(canvas, button.x + 24, LABELS, button.usable ? BRIGHT : DIM, 1, button.label);
+    }
+    text(canvas, 32, 454, usable ? SOFT : ACCENT, 1,
+         usable ? "KEYS: ARROWS SLOT  ENTER/L LOAD  SHIFT+ENTER/S SAVE  ESC BACK"
+                : menu.unavailable);
+}
+
+void draw() {
+    const Canvas canvas = {picture.data(), WIDTH, HEIGHT, WIDTH};
+    fill_rect(canvas, 0, 0, WIDTH, HEIGHT, BACKGROUND);
+    fill_rect(canvas, 0, 0, WIDTH, 46, BAND);
+    text(canvas, 24, 14, ACCENT, 2, "SAVE STATES");
+    char key[32] = "";
+    host_keymap_label(HOTKEY_SAVESTATE_MENU, key, sizeof key);
+    text(canvas, 432, 18, SOFT, 1, std::string(*key ? key : "F7") + " MENU");
+
+    const int first = std::clamp(menu.slot - 1, 0, SAVE_SLOTS - VISIBLE_SLOTS);
+    text(canvas, 24, 34, 0xFF7F8796, 1,
+         numbers("%02d-%02d / 12", first + 1, first + VISIBLE_SLOTS));
+    for (int row = 0; row < VISIBLE_SLOTS; ++row) {
+        draw_slot(canvas, first + row, 58 + 114 * row);
+    }
+    draw_footer(canvas);
+}
+
+}  // namespace
+
+void psx_savestate_menu_set_state(int open, int slot) {
+    menu.open = open != 0;
+    menu.slot = std::clamp(slot, 0, SAVE_SLOTS - 1);
+    menu.drawn = false;
+    psx_savestate_menu_set_unavailable(why_unavailable());
+}
+
+void psx_savestate_menu_get_state(int* open, int* slot, int* unavailable) {
+    *open = menu.open;
+    *slot = menu.slot;
+    *unavailable = !menu.unavailable.empty();
+}
+
+int psx_savestate_menu_set_unavailable(const char* text) {
+    const std::string reason = text ? text : "";
+    if (reason == menu.unavailable) {
+        return 0;
+    }
+    menu.unavailable = reason;
+    menu.drawn = false;
+    return 1;
+}
+
+void psx_savestate_menu_note_slots_changed() {
+    menu.drawn = false;
+}
+
+int psx_savestate_menu_needs_present() {
+    return menu.open;
+}
+
+bool psx_savestate_menu_overlay_image(const uint32_t** pixels, int* width, int* height) {
+    if (menu.open && !menu.drawn) {
+        draw();
+        menu.drawn = true;
+    }
+    *pixels = menu.open ? picture.data() : nullptr;
+    *width = menu.open ? WIDTH : 0;
+    *height = menu.open ? HEIGHT : 0;
+    return menu.open;
 }

@@ -1,5 +1,5 @@
 // Lowers and raises the internal resolution with the load: measures every frame, asks the
-// controller (frontend/picture/dynres_frame_time.h) and has the renderer follow it. Only with
+// controller (frontend/picture/dynres_control.h) and has the renderer follow it. Only with
 // OpenGL. Emulation thread only.
 #pragma once
 

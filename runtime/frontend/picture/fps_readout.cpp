@@ -13,7 +13,6 @@
 #include "frontend/matches/session_control.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
-#include "frontend/picture/video_timing.h"
 #include "gpu/presenter.h"
 #include "settings/settings.h"
 #include "state/rollback_hooks.h"

@@ -2,6 +2,8 @@
 // game are always shown at 4:3. Emulation thread only.
 #pragma once
 
+#include <cstdint>
+
 // Hands over the settings' aspect and field of view, where they changed.
 void refresh_widescreen_projection(void);
 
@@ -16,3 +18,13 @@ bool widescreen_waits_for_game();
 
 // The game draws more of the world into the console's width, and the picture is to be stretched.
 bool widescreen_squeezes();  // 4:3 until the game has started
+
+// ---- The display's aspect, where it follows the shape of the window ----
+
+// From the debug server: as the calls for mods, but at once. False when the aspect is refused.
+bool psx_debug_display_aspect(uint32_t width, uint32_t height, int adaptive);
+
+void fit_aspect_to_window();  // once a frame; does nothing unless a mod asked for it
+
+// Hands the settings' aspect to the renderers.
+void apply_display_aspect();

@@ -1,0 +1,455 @@
+#include "frontend/picture/dynres_control.h"
+
+#include <utility>
+
+static constexpr double ROUNDING = 1e-9;
+
+DynresLevels::DynresLevels(const DynresStepParams& params, int floor, int ceiling, int level)
+    : ceiling_(std::clamp(ceiling, 1, DYNRES_LEVELS - 1)),
+      step_(params),
+      share_(params.initial_scaled_share),
+      down_block_s_(params.down_block_first_s) {
+    floor_ = std::clamp(floor, 1, ceiling_);
+    level_ = std::clamp(level, floor_, ceiling_);
+    for (Level& one : levels_) {
+        one.block_s = params.up_block_first_s;
+    }
+}
+
+double DynresLevels::predict(double load, int from, int to) const {
+    return load * (1 - share_ + share_ * to * to / (double(from) * from));
+}
+
+double DynresLevels::up_blocked_for(int level, double now) const {
+    return level < DYNRES_LEVELS ? std::max(0.0, levels_[size_t(level)].blocked_until - now) : 0;
+}
+
+void DynresLevels::explain(const char* reason, double now) {
+    reason_ = reason;
+    reason_time_ = now;
+}
+
+void DynresLevels::hold(double now, double seconds) {
+    hold_until_ = std::max(hold_until_, now + std::max(seconds, 0.0));
+    drop_window();
+}
+
+int DynresLevels::force(int level) {
+    forced_ = level > 0 ? std::clamp(level, floor_, ceiling_) : 0;
+    level_ = forced_ ? forced_ : level_;
+    drop_window();
+    reason_ = forced_ ? "forced" : "force released";
+    return level_;
+}
+
+bool DynresLevels::Flight::is_weak(double load, double least_fraction) const {
+    const double gain = load_before - expected;
+    return down && gain > 0 && load_before - load < gain * least_fraction;
+}
+
+void DynresLevels::begin_step(int to, double load, double now) {
+    const bool down = to < level_;
+    flight_ = {level_, to, 0, down, load, predict(load, level_, to)};
+    in_flight_ = true;
+    last_step_at_ = now;
+    if (down) {
+        Level& here = levels_[size_t(level_)];
+        if (now - here.stepped_up_at < step_.relapse_window_s) {
+            here.blocked_until = now + here.block_s;
+            here.block_s = std::min(2 * here.block_s, step_.up_block_max_s);
+            counters_.relapses++;
+        }
+        here.stepped_up_at = -1e9;
+        last_down_at_ = now;
+        counters_.downs++;
+    } else {
+        levels_[size_t(to)].stepped_up_at = now;
+        counters_.ups++;
+    }
+    level_ = to;
+}
+
+void DynresLevels::learn_share(const Flight& flight, double load) {
+    const double pixels = double(flight.to) * flight.to / (double(flight.from) * flight.from);
+    if (flight.load_before > 0.05 && flight.from != flight.to) {
+        const double measured =
+            std::clamp((load / flight.load_before - 1) / (pixels - 1), 0.1, 0.95);
+        share_ += step_.share_rate * (measured - share_);
+    }
+}
+
+void DynresLevels::block_downs(double now) {
+    if (now - last_weak_step_at_ > step_.down_block_reset_s) {
+        down_block_s_ = step_.down_block_first_s;
+    }
+    last_weak_step_at_ = now;
+    down_blocked_until_ = now + down_block_s_;
+    down_block_s_ = std::min(2 * down_block_s_, step_.down_block_max_s);
+}
+
+void DynresLevels::forget_old_relapse(double now) {
+    Level& here = levels_[size_t(level_)];
+    if (now - here.stepped_up_at >= step_.up_block_forget_s) {
+        here.block_s = step_.up_block_first_s;
+        here.stepped_up_at = -1e9;
+    }
+}
+
+// ---- By the time of each frame ----
+
+// Stepping down helps only where drawing is what takes the time. So each step down says how much it
+// expects to gain; one that gains far less is taken back, and further ones wait. Stepping up goes
+// one level at a time, after a while with room for it, in a frame with time for the change itself;
+// a level that did not last is tried again ever later.
+
+DynresController::DynresController(const DynresParams& params, int floor, int ceiling, int level)
+    : DynresLevels(params, floor, ceiling, level),
+      p_(params),
+      step_cost_(params.initial_step_cost_s) {}
+
+void DynresController::forget_room() {
+    headroom_s_ = 0;
+    up_armed_ = false;
+    previous_load_ = -1;
+}
+
+void DynresController::drop_window() {
+    counters_.held_windows += open_.samples > 0;
+    open_ = {};
+    forget_room();
+    in_flight_ = false;
+    undo_to_ = forced_ ? 0 : undo_to_;
+}
+
+void DynresController::note_step_cost(double seconds) {
+    if (seconds > 0) {
+        step_cost_ += (seconds - step_cost_) * 0.3;
+    }
+}
+
+int DynresController::sample(const DynresSample& sample, double now) {
+    if (forced_ || sample.period <= 0) {
+        return level_;
+    }
+    if (sample.discontinuity || now < hold_until_) {
+        if (sample.discontinuity || open_.samples) {
+            drop_window();
+        }
+        return level_;
+    }
+    // A single frame like that is a hitch. Where they go on, the picture is that heavy.
+    const bool is_long = sample.interval > sample.period * p_.gap_factor;
+    if (is_long && !std::exchange(was_long_, true)) {
+        hold(now, p_.gap_hold_s);
+        explain("gap", now);
+        return level_;
+    }
+    was_long_ = is_long;
+    const double busy = std::max(sample.busy, 0.0);
+    if (up_armed_ && level_ < ceiling_ && sample.period - busy >= step_cost_) {
+        step_up(now);
+        return level_;
+    }
+    open_.period += sample.period;
+    open_.busy += busy;
+    open_.interval += sample.interval;
+    open_.samples++;
+    open_.late += sample.interval > sample.period * p_.late_factor;
+    if (open_.period >= p_.window_s - ROUNDING) {
+        close_window(now);
+    }
+    return level_;
+}
+
+void DynresController::close_window(double now) {
+    const double load = open_.busy / open_.period, length = open_.period;
+    last_ = {load, open_.interval > 0 ? open_.samples / open_.interval : 0, open_.late};
+    open_ = {};
+    counters_.windows++;
+    const double before = previous_load_;
+    previous_load_ = load;
+    if (in_flight_ && !judge_step(load, now)) {
+        return;
+    }
+    if (undo_to_) {
+        if (now >= undo_at_) {
+            undo(now);
+        }
+        return;
+    }
+    forget_old_relapse(now);
+    const bool late = last_.late >= p_.busy_late_frames;
+    if ((load >= p_.busy_load && late) ||
+        (load > p_.sustained_load && before > p_.sustained_load)) {
+        headroom_s_ = 0;
+        up_armed_ = false;
+        const bool spaced = now - last_down_at_ >= p_.down_spacing_s;
+        if (level_ > floor_ && now >= down_blocked_until_ &&
+            (spaced || last_.late >= p_.urgent_late_frames)) {
+            step_down(load, now);
+            explain(late ? "busy with late frames" : "busy for two windows", now);
+        }
+        return;
+    }
+    const bool has_room = level_ < ceiling_ && last_.late == 0 &&
+                          predict(load, level_, level_ + 1) <= p_.headroom_load;
+    headroom_s_ = has_room ? headroom_s_ + length : 0;
+    consider_up(now);
+}
+
+void DynresController::consider_up(double now) {
+    const double spacing = last_was_up_ ? p_.up_spacing_after_up_s : p_.up_spacing_after_down_s;
+    up_armed_ = level_ < ceiling_ && headroom_s_ >= p_.headroom_time_s - ROUNDING &&
+                now - last_step_at_ >= spacing && up_blocked_for(level_ + 1, now) <= 0;
+}
+
+// The first window after a step still holds the change itself. False while that is so.
+bool DynresController::judge_step(double load, double now) {
+    if (++flight_.windows < 2) {
+        return false;
+    }
+    in_flight_ = false;
+    if (!flight_.is_weak(load, p_.weak_step_fraction)) {
+        learn_share(flight_, load);
+        return true;
+    }
+    block_downs(now);
+    undo_to_ = flight_.from;
+    undo_at_ = now + p_.undo_delay_s;
+    explain("down step did not lower the load (not resolution-bound)", now);
+    return true;
+}
+
+void DynresController::step_down(double load, double now) {
+    int to = level_ - 1;
+    while (to > floor_ && predict(load, level_, to) > p_.down_target_load) {
+        --to;
+    }
+    begin_step(to, load, now);
+    last_was_up_ = false;
+    forget_room();
+}
+
+void DynresController::step_up(double now) {
+    begin_step(level_ + 1, last_.load, now);
+    last_was_up_ = true;
+    forget_room();
+    explain("headroom", now);
+}
+
+void DynresController::undo(double now) {
+    const int to = std::clamp(undo_to_, floor_, ceiling_);
+    undo_to_ = 0;
+    if (to != level_) {
+        level_ = to;
+        counters_.undos++;
+        last_step_at_ = now;
+        last_was_up_ = true;
+        forget_room();
+        explain("undo", now);
+    }
+}
+
+// ---- By what frames cost a render thread ----
+
+// The render thread may take nearly a whole frame's time without anybody noticing, but not more:
+// then frames queue up and the emulation waits. Two steps down that gain nothing in a row are taken
+// back: something else takes the time. After a change of scene the first step may skip levels, so
+// that a heavy one does not start with a second of stutter.
+
+DynrtController::DynrtController(const DynrtParams& params, int floor, int ceiling, int level)
+    : DynresLevels(params, floor, ceiling, level), p_(params) {
+    arm_descent();
+}
+
+void DynrtController::arm_descent() {
+    if (p_.descent_arm_s > 0) {
+        descent_.armed = true;
+        descent_.deadline = 0;
+    }
+}
+
+void DynrtController::drop_window() {
+    counters_.held_windows += open_.samples > 0;
+    open_ = {};
+    over_ = 0;
+    headroom_s_ = 0;
+    in_flight_ = false;
+}
+
+int DynrtController::sample(const DynrtSample& sample, double now) {
+    if (forced_ || sample.period <= 0) {
+        return level_;
+    }
+    if (sample.discontinuity || now < hold_until_) {
+        if (sample.discontinuity || open_.samples) {
+            drop_window();
+        }
+        return level_;
+    }
+    const double blocked = std::max(sample.blocked, 0.0);
+    if (sample.interval - blocked > sample.period * p_.gap_factor) {
+        hold(now, p_.gap_hold_s);
+        explain("gap", now);
+        return level_;
+    }
+    open_.period += sample.period;
+    open_.interval += sample.interval;
+    open_.blocked += blocked;
+    open_.samples++;
+    if (sample.frames > 0 && sample.cost >= 0) {
+        open_.frames += sample.frames;
+        open_.cost += sample.cost;
+        open_.oversize += std::min(sample.cost, std::max(sample.oversize, 0.0));
+    }
+    if (open_.period >= p_.window_s - ROUNDING) {
+        close_window(now);
+    }
+    return level_;
+}
+
+void DynrtController::close_window(double now) {
+    const auto window = std::exchange(open_, {});
+    counters_.windows++;
+    if (window.frames == 0 || window.frames < window.samples * p_.thin_window_share) {
+        thin_windows_++;
+        over_ = 0;
+        headroom_s_ = 0;
+        in_flight_ = false;
+        return;
+    }
+    const double period = window.period / window.samples,
+                 interval = window.interval / window.samples;
+    const double cost = window.cost / window.frames;
+    last_.load = cost / period;
+    last_.own_load = (window.cost - window.oversize) / window.frames / period;
+    last_.blocked_share = window.interval > 0 ? window.blocked / window.interval : 0;
+    last_.frames_a_second = window.interval > 0 ? window.samples / window.interval : 0;
+    last_.guest_bound = last_.blocked_share < p_.idle_queue_share &&
+                        interval > period * p_.guest_slow_factor &&
+                        cost < interval * p_.guest_bound_cost_factor;
+    guest_bound_windows_ += last_.guest_bound;
+    last_.over =
+        !last_.guest_bound && (last_.blocked_share >= p_.queue_share || last_.load >= budget());
+    follow_descent(now);
+    if (strike_.level && now - strike_.time > p_.strike_expiry_s) {
+        strike_ = {};
+    }
+    if (in_flight_ && !judge_step(now)) {
+        return;
+    }
+    forget_old_relapse(now);
+    if (last_.over) {
+        headroom_s_ = 0;
+        over_++;
+        relieve(now);
+        return;
+    }
+    over_ = 0;
+    if (descent_.used) {
+        descent_ = {};
+    }
+    if (last_.guest_bound) {
+        explain("guest-bound (no step)", now);
+    }
+    consider_up(window.period, now);
+}
+
+void DynrtController::follow_descent(double now) {
+    if (descent_.armed && descent_.deadline == 0) {
+        descent_.deadline = now + p_.descent_arm_s;
+    } else if (descent_.armed && now > descent_.deadline) {
+        descent_ = {};
+    }
+}
+
+// The first window after a step still holds the change itself. False: nothing is decided now.
+bool DynrtController::judge_step(double now) {
+    if (++flight_.windows < 2) {
+        return false;
+    }
+    in_flight_ = false;
+    const bool queue_cleared =
+        blocked_before_step_ >= p_.queue_share && last_.blocked_share < p_.idle_queue_share;
+    if (flight_.is_weak(last_.load, p_.weak_step_fraction) && !queue_cleared) {
+        descent_ = {};
+        return strike(now);
+    }
+    if (flight_.down) {
+        strike_ = {};
+    }
+    learn_share(flight_, last_.load);
+    return true;
+}
+
+bool DynrtController::strike(double now) {
+    if (!strike_.level) {
+        strike_ = {flight_.from, now};
+        explain("down step removed less than predicted (one strike)", now);
+        return true;
+    }
+    block_downs(now);
+    const int to = std::clamp(std::max(strike_.level, flight_.from), floor_, ceiling_);
+    strike_ = {};
+    counters_.undos += to != level_;
+    level_ = to;
+    explain("two down steps did not lower the cost: undone, down steps blocked", now);
+    return false;
+}
+
+// By area: right after a change of scene nobody knows what else takes time.
+int DynrtController::descent_target(double load) const {
+    int to = level_ - 1;
+    while (to > floor_ && load * to * to / (double(level_) * level_) > p_.descent_target_load) {
+        --to;
+    }
+    return to;
+}
+
+void DynrtController::relieve(double now) {
+    if (level_ <= floor_) {
+        explain("over budget at the floor", now);
+        return;
+    }
+    const bool is_behind = last_.blocked_share >= p_.queue_share;
+    const bool urgent = is_behind || last_.load >= p_.interval_load;
+    if (now < down_blocked_until_ || (!urgent && over_ < p_.over_windows)) {
+        return;
+    }
+    int to = level_ - 1;
+    const char* reason = is_behind ? "queue full (render thread behind)"
+                         : urgent  ? "render cost over the interval"
+                                   : "render cost over budget";
+    if (descent_.armed) {
+        descent_.used = true;
+        const bool heavy = last_.load >= p_.interval_load || over_ >= p_.over_windows;
+        if (const int target = descent_target(last_.load); heavy && target < to) {
+            to = target;
+            fast_downs_++;
+            reason = "fast descent (predicted from area)";
+        }
+    }
+    step(to, reason, now);
+}
+
+void DynrtController::consider_up(double length, double now) {
+    if (level_ >= ceiling_) {
+        return;
+    }
+    const bool has_room = last_.blocked_share < p_.idle_queue_share &&
+                          predict(last_.load, level_, level_ + 1) <= p_.headroom_load;
+    headroom_s_ = has_room ? headroom_s_ + length : 0;
+    if (headroom_s_ >= p_.headroom_time_s - ROUNDING && now - last_step_at_ >= p_.up_spacing_s &&
+        up_blocked_for(level_ + 1, now) <= 0) {
+        descent_ = {};
+        step(level_ + 1, "headroom", now);
+    }
+}
+
+void DynrtController::step(int to, const char* reason, double now) {
+    begin_step(to, last_.load, now);
+    blocked_before_step_ = last_.blocked_share;
+    over_ = 0;
+    headroom_s_ = 0;
+    explain(reason, now);
+}

@@ -1,0 +1,253 @@
+// Decides how fine the picture can be. It knows neither the renderer nor the clock: it gets one
+// sample a guest frame from the host (frontend/picture/dynres_host.h) and answers with a level.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
+// ---- What both ways have in common ----
+//
+// The levels, what a step is expected to change, and what became of earlier steps. A level is the
+// internal scale to use. Times are seconds on any steady clock.
+
+constexpr int DYNRES_LEVELS = 33;  // 0 to 32
+
+struct DynresStepParams {
+    double weak_step_fraction =
+        0.3;  // of what was expected: the picture is not what takes the time
+    double down_block_first_s = 30.0, down_block_max_s = 480.0, down_block_reset_s = 300.0;
+    double relapse_window_s = 10.0;
+    double up_block_first_s = 10.0, up_block_max_s = 160.0, up_block_forget_s = 60.0;
+    double initial_scaled_share = 0.6, share_rate = 0.3;
+};
+
+class DynresLevels {
+  public:
+    struct Counters {
+        uint64_t downs, ups, undos, relapses, windows, held_windows;
+    };
+
+    void hold(double now, double seconds);  // nothing is measured or changed for so long
+    int force(int level);                   // 0: released
+
+    int level() const { return level_; }
+    int floor() const { return floor_; }
+    int ceiling() const { return ceiling_; }
+    int forced() const { return forced_; }
+    double scaled_share() const { return share_; }
+    const Counters& counters() const { return counters_; }
+    const char* reason() const { return reason_; }
+    double reason_time() const { return reason_time_; }
+    double held_for(double now) const { return std::max(0.0, hold_until_ - now); }
+    double down_blocked_for(double now) const { return std::max(0.0, down_blocked_until_ - now); }
+    double up_blocked_for(int level, double now) const;
+
+  protected:
+    DynresLevels() = default;
+    DynresLevels(const DynresStepParams& params, int floor, int ceiling, int level);
+    DynresLevels(const DynresLevels&) = default;
+    DynresLevels& operator=(const DynresLevels&) = default;
+    virtual ~DynresLevels() = default;
+
+    // What was measured so far says nothing about what comes. Also forgets the step in flight.
+    virtual void drop_window() = 0;
+
+    double predict(double load, int from, int to) const;
+    void explain(const char* reason, double now);
+
+    // A step whose effect is being measured.
+    struct Flight {
+        int from = 0, to = 0;
+        int windows = 0;
+        bool down = false;
+        double load_before = 0, expected = 0;
+
+        // Whether stepping down has gained far less than expected.
+        bool is_weak(double load, double least_fraction) const;
+    };
+    void begin_step(int to, double load, double now);
+    void learn_share(const Flight& flight, double load);
+    void block_downs(double now);
+    void forget_old_relapse(double now);  // once a level has lasted
+
+    int floor_ = 1, ceiling_ = 1, level_ = 1, forced_ = 0;
+    double hold_until_ = 0;
+    double last_step_at_ = -1e9, last_down_at_ = -1e9;
+    double down_blocked_until_ = 0;
+    bool in_flight_ = false;
+    Flight flight_;
+    Counters counters_ = {};
+
+  private:
+    struct Level {
+        double stepped_up_at = -1e9;
+        double blocked_until = 0, block_s = 0;
+    };
+
+    DynresStepParams step_;
+    double share_ = 0;  // of the load that grows with the number of pixels
+    std::array<Level, DYNRES_LEVELS> levels_;
+    double down_block_s_ = 0, last_weak_step_at_ = -1e9;
+    const char* reason_ = "start";
+    double reason_time_ = 0;
+};
+
+// ---- By the time of each frame ----
+//
+// While the emulation draws by itself. Load is the busy part of a frame's time.
+
+struct DynresParams : DynresStepParams {
+    double window_s = 0.5;
+    double late_factor = 1.1;  // of the frame's period
+    double gap_factor = 4.0, gap_hold_s = 1.0;
+    double busy_load = 0.9;
+    int busy_late_frames = 2;
+    double sustained_load = 0.92;  // for two windows
+    double down_target_load = 0.8, down_spacing_s = 2.0;
+    int urgent_late_frames = 6;  // don't wait for the spacing
+    double undo_delay_s = 1.0;
+    double headroom_load = 0.75, headroom_time_s = 3.0;
+    double up_spacing_after_up_s = 3.0, up_spacing_after_down_s = 5.0;
+    double initial_step_cost_s = 0.004;
+};
+
+struct DynresSample {
+    double period;    // of a guest frame, seconds
+    double interval;  // since the last sample
+    double busy;      // of it
+    bool discontinuity;
+};
+
+class DynresController : public DynresLevels {
+  public:
+    struct Window {  // the last whole one
+        double load = 0, frames_a_second = 0;
+        int late = 0;
+    };
+
+    DynresController() = default;
+    DynresController(const DynresParams& params, int floor, int ceiling, int level);
+
+    int sample(const DynresSample& sample, double now);
+    void note_step_cost(double seconds);
+
+    double step_cost() const { return step_cost_; }
+    const Window& window() const { return last_; }
+
+  private:
+    void close_window(double now);
+    bool judge_step(double load, double now);
+    void consider_up(double now);
+    void step_down(double load, double now);
+    void step_up(double now);
+    void undo(double now);
+    void forget_room();
+    void drop_window() override;
+
+    DynresParams p_;
+    double step_cost_ = 0;
+
+    struct {
+        double period = 0, busy = 0, interval = 0;
+        int samples = 0, late = 0;
+    } open_;
+    Window last_;
+    bool was_long_ = false;  // the last frame that counted
+    double previous_load_ = -1;
+    double headroom_s_ = 0;
+    bool up_armed_ = false;
+    bool last_was_up_ = false;
+    int undo_to_ = 0;
+    double undo_at_ = 0;
+};
+
+// ---- By what frames cost a render thread ----
+//
+// ... and the graphics card, and by how long the emulation waited for them. The load is the cost of
+// a frame over its period.
+
+struct DynrtParams : DynresStepParams {
+    double window_s = 0.25;
+    double budget_margin = 0.15;  // of the period, that is to stay free
+    int over_windows = 2;
+    double interval_load = 1.0;  // steps down at once
+    double queue_share = 0.05, idle_queue_share = 0.01;
+    double guest_slow_factor = 1.03, guest_bound_cost_factor = 0.9;
+    double headroom_load = 0.7, headroom_time_s = 3.0, up_spacing_s = 2.0;
+    double strike_expiry_s = 2.0;
+    double gap_factor = 4.0, gap_hold_s = 1.0;
+    double thin_window_share = 0.5;  // of its samples with a frame that was drawn
+    double descent_arm_s = 6.0, descent_target_load = 0.78;
+
+    DynrtParams() {
+        down_block_first_s = 20;
+        down_block_max_s = 320;
+        initial_scaled_share = 0.8;
+    }
+};
+
+struct DynrtSample {
+    double period;    // of a guest frame, seconds
+    double interval;  // since the last sample
+    int frames;       // finished by the render thread meanwhile
+    double cost;      // of them
+    double blocked;   // that the emulation waited for the thread
+    double oversize;  // the part of the cost that is not the game's own frames
+    bool discontinuity;
+};
+
+class DynrtController : public DynresLevels {
+  public:
+    struct Window {                     // the last whole one
+        double load = 0, own_load = 0;  // with and without what is not the game's own
+        double blocked_share = 0, frames_a_second = 0;
+        bool guest_bound = false, over = false;
+    };
+
+    DynrtController() = default;
+    DynrtController(const DynrtParams& params, int floor, int ceiling, int level);
+
+    int sample(const DynrtSample& sample, double now);
+
+    // The scene changes: for a while, stepping down may skip levels.
+    void arm_descent();
+
+    double budget() const { return 1 - p_.budget_margin; }
+    const Window& window() const { return last_; }
+    int over_windows() const { return over_; }
+    uint64_t guest_bound_windows() const { return guest_bound_windows_; }
+    uint64_t thin_windows() const { return thin_windows_; }
+    uint64_t fast_downs() const { return fast_downs_; }
+    bool descent_armed() const { return descent_.armed; }
+
+  private:
+    void close_window(double now);
+    bool judge_step(double now);
+    bool strike(double now);
+    void follow_descent(double now);
+    int descent_target(double load) const;
+    void relieve(double now);
+    void consider_up(double length, double now);
+    void step(int to, const char* reason, double now);
+    void drop_window() override;
+
+    DynrtParams p_;
+    struct {
+        double period = 0, interval = 0, cost = 0, blocked = 0, oversize = 0;
+        int samples = 0, frames = 0;
+    } open_;
+    Window last_;
+    int over_ = 0;  // windows in a row
+    double headroom_s_ = 0;
+    double blocked_before_step_ = 0;
+    struct {  // the first of two steps down that gained little
+        int level = 0;
+        double time = 0;
+    } strike_;
+    struct {
+        bool armed = false, used = false;
+        double deadline = 0;  // 0: counts from the next window
+    } descent_;
+    uint64_t guest_bound_windows_ = 0, thin_windows_ = 0, fast_downs_ = 0;
+};
