@@ -421,13 +421,15 @@ int diagnostic_get(void*, const char* id, const char* feature, int index,
 }
 
 // The same list that the log and the game's screen tell.
+std::vector<ModProblem> s_counted_problems;  // whoever asks for one has counted them before
+
 int problem_count(void*) {
-    return int(mod_problems().size());
+    s_counted_problems = mod_problems();
+    return int(s_counted_problems.size());
 }
 
 int problem_get(void*, int index, BrannicLauncherCModDiagnostic* out) {
-    const std::vector<ModProblem> problems = mod_problems();
-    const ModProblem* problem = at(problems, index);
+    const ModProblem* problem = at(s_counted_problems, index);
     if (!problem || !out) {
         return 0;
     }
