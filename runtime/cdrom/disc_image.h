@@ -9,13 +9,20 @@
 #include <string>
 #include <vector>
 
-#include "cdrom/iso_files.h"
-
 namespace PS1 {
 
 constexpr uint32_t SECTOR_BYTES = 2048;      // user data
 constexpr uint32_t RAW_SECTOR_BYTES = 2352;  // sync, header, data and error correction
 constexpr uint32_t VOLUME_DESCRIPTOR_LBA = 16;
+
+// A file of the disc's ISO 9660 volume: in the root directory, or one level of folders below it.
+// Names are compared without regard to case.
+struct ISOFileEntry {
+    std::string name;  // without its version suffix
+    uint32_t lba = 0;  // of the first sector
+    uint32_t size = 0;
+    bool is_directory = false;
+};
 
 // LBA 0 is the image's first sector, at disc time 00:02:00.
 class ISOReader {

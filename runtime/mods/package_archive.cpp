@@ -4,13 +4,13 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <filesystem>
 #include <optional>
 #include <stdexcept>
 
-#include "mods/inflate.h"
 #include "mods/manifest_values.h"
 #include "mods/package_manager.h"
 #include "mods/package_scan.h"
@@ -124,6 +124,22 @@ std::vector<ZipEntry> read_directory(const std::vector<uint8_t>& archive) {
     }
     demand(has_manifest, "archive root does not contain manifest.toml");
     return entries;
+}
+
+// False unless the stream is sound and gives exactly `size` bytes.
+bool inflate_deflate(const uint8_t* data, size_t data_size, size_t size,
+                     std::vector<uint8_t>& out) {
+    out.resize(size + 1);  // one too many would show
+    z_stream stream = {};
+    stream.next_in = const_cast<uint8_t*>(data);
+    stream.avail_in = uInt(data_size);
+    stream.next_out = out.data();
+    stream.avail_out = uInt(out.size());
+    const bool whole =
+        inflateInit2(&stream, -MAX_WBITS) == Z_OK && inflate(&stream, Z_FINISH) == Z_STREAM_END;
+    inflateEnd(&stream);
+    out.resize(size);
+    return whole && stream.total_out == size;
 }
 
 std::vector<uint8_t> unpack(const std::vector<uint8_t>& archive, const ZipEntry& entry) {

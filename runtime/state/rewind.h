@@ -3,7 +3,10 @@
 // only.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <vector>
 
 #include "guest/cpu_state.h"
 #include "state/hooks.h"
@@ -45,3 +48,43 @@ float psx_rewind_slide(void);  // 0: hidden, 1: fully shown
 
 // The panel's picture, 0xAARRGGBB, which rewind keeps. False, and no picture, while it is hidden.
 bool psx_rewind_overlay_image(const uint32_t** pixels, int* width, int* height);
+
+// ---- Snapshots by tick --------------------------------------------------------------------------
+
+// A fixed number of machine states, each known by its tick. A new one is written into a spare
+// block, which then trades places with the state that it replaces: once the ring is full, nothing
+// is allocated any more.
+class SnapshotRing {
+  public:
+    using Block = std::vector<uint8_t>;
+
+    explicit SnapshotRing(size_t depth);  // 0: 40 states; 512 at most
+
+    // `write` gets a block that may hold an old state; false, or an empty block, when there is
+    // nothing to keep: the ring is then as before. A full ring gives up its oldest state.
+    bool capture(uint32_t tick, const std::function<bool(Block& block)>& write);
+
+    // Null when there is no state of this tick. The ring keeps it.
+    const Block* find(uint32_t tick) const;
+
+    bool drop(uint32_t tick);
+    size_t drop_after(uint32_t tick);  // returns how many
+    void clear();
+
+    size_t depth() const { return slots_.size(); }
+    size_t count() const;
+    uint32_t oldest_tick() const;  // 0 when the ring is empty
+    uint32_t newest_tick() const;
+
+  private:
+    struct Slot {
+        bool used = false;
+        uint32_t tick = 0;
+        Block state;
+    };
+
+    Slot& place_for(uint32_t tick);
+
+    std::vector<Slot> slots_;
+    Block spare_;
+};

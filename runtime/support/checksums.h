@@ -2,7 +2,7 @@
 // files. No state between calls; any thread.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
 #include <filesystem>
 #include <string>
 
@@ -13,14 +13,11 @@ uint32_t crc32_update(uint32_t crc, const void* data, uint64_t size);
 // The standard CRC-32 of one buffer; 0 for an empty one.
 uint32_t crc32_compute(const void* data, uint64_t size);
 
-#define PSX_SHA256_BYTES 32
+enum { PSX_SHA256_BYTES = 32 };
 
-typedef struct PsxSha256 {
-    uint32_t state[8];
-    uint64_t total;     // bytes fed so far
-    uint8_t block[64];  // bytes not compressed yet
-    uint64_t buffered;  // valid bytes in block
-} PsxSha256;
+struct PsxSha256 {
+    alignas(8) uint8_t state[112];
+};
 
 void psx_sha256_init(PsxSha256* context);
 void psx_sha256_update(PsxSha256* context, const void* data, uint64_t size);

@@ -16,7 +16,7 @@
 #include <vector>
 
 #include "app/shutdown.h"
-#include "core/cpu/fibers.h"
+#include "core/cpu/guest_threads.h"
 #include "core/memory/memory_bus.h"
 #include "debug/hooks.h"
 #include "debug/server.h"

@@ -9,7 +9,6 @@
 #include <random>
 #include <set>
 
-#include "mods/inflate.h"
 #include "mods/package_fixture.h"
 
 using namespace TessaruneV4;

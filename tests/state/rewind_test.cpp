@@ -1,7 +1,6 @@
 #include "state/rewind.h"
 
 #include "state/machine_fixture.h"
-#include "state/snapshot_ring.h"
 
 namespace {
 

@@ -3,6 +3,8 @@
 // dispatch loop goes on, or switches to another host fiber. Emulation thread only.
 #pragma once
 
+#include <stddef.h>
+
 #include <cstdint>
 
 #include "guest/cpu_state.h"
@@ -62,3 +64,21 @@ struct ThreadContextRecord {
     void list_fields(uint64_t number, JsonObject& to) const;
 };
 extern RecordRing<ThreadContextRecord, 256> g_thread_ctx_ring;
+
+// ---- Host stacks --------------------------------------------------------------------------------
+
+// Cooperative host fibers: functions with a stack of their own, of which one runs at a time. The
+// scheduler can run each guest thread on one.
+typedef struct PsxFiber PsxFiber;
+
+// Makes the calling thread the first fiber, once.
+PsxFiber* psx_fiber_convert_thread(void);
+PsxFiber* psx_fiber_current(void);  // null before the conversion
+
+// `entry` must not return. Null without memory. The stack has at least 128 KiB.
+PsxFiber* psx_fiber_create(size_t stack_bytes, void (*entry)(void*), void* argument);
+void psx_fiber_switch(PsxFiber* target);
+void psx_fiber_destroy(PsxFiber* fiber);  // not the current one
+
+// A long jump has left the current fiber for a frame on this one's stack.
+void psx_fiber_landed_on(PsxFiber* fiber);

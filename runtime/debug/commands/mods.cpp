@@ -1,6 +1,6 @@
 // Mods, the way to the first frame, netplay, and how pictures reach the display.
 #include "core/time/frame_count.h"
-#include "mods/plugin_reports.h"
+#include "mods/plugin_services.h"
 
 #include <cstdlib>
 #include <memory>
