@@ -1,7 +1,6 @@
 #include "mods/manifest_values.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "support/ascii.h"
 #include "support/checksums.h"
@@ -14,20 +13,12 @@ constexpr size_t MAX_ID_BYTES = 96;
 constexpr size_t MAX_ARCHIVE_NAME_BYTES = 512;
 constexpr uint64_t MAX_FILE_BYTES = 0x10000000;
 
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-
 bool is_control(char c) {
     return uint8_t(c) < 0x20 || c == 0x7F;
 }
 
-bool parse_number(std::string_view text, int64_t& value) {
-    if (text.empty() || !std::all_of(text.begin(), text.end(), is_digit)) {
-        return false;
-    }
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return error == std::errc() && end == text.data() + text.size();
+bool parse_part(std::string_view text, int64_t& value) {
+    return std::all_of(text.begin(), text.end(), ascii_is_digit) && parse_number(text, &value);
 }
 
 int sign_of(int value) {
@@ -53,7 +44,7 @@ constexpr const char* CHANNELS[] = {"stable", "experimental", "developer"};
 
 bool valid_mod_id(std::string_view text) {
     const auto allowed = [](char c) {
-        return (c >= 'a' && c <= 'z') || is_digit(c) || c == '.' || c == '_' || c == '-';
+        return (c >= 'a' && c <= 'z') || ascii_is_digit(c) || c == '.' || c == '_' || c == '-';
     };
     return !text.empty() && text.size() <= MAX_ID_BYTES && text.front() != '.' &&
            text.back() != '.' && std::all_of(text.begin(), text.end(), allowed);
@@ -72,9 +63,9 @@ SemanticVersion parse_semver(std::string_view text) {
     }
     const size_t first = text.find('.');
     const size_t second = first == text.npos ? text.npos : text.find('.', first + 1);
-    version.ok = second != text.npos && parse_number(text.substr(0, first), version.major) &&
-                 parse_number(text.substr(first + 1, second - first - 1), version.minor) &&
-                 parse_number(text.substr(second + 1), version.patch);
+    version.ok = second != text.npos && parse_part(text.substr(0, first), version.major) &&
+                 parse_part(text.substr(first + 1, second - first - 1), version.minor) &&
+                 parse_part(text.substr(second + 1), version.patch);
     return version;
 }
 
@@ -102,7 +93,7 @@ bool valid_web_url(std::string_view text) {
 
 bool valid_sha256_text(std::string_view text) {
     return text.size() == 64 && std::all_of(text.begin(), text.end(), [](char c) {
-               return is_digit(c) || (c >= 'a' && c <= 'f');
+               return ascii_is_digit(c) || (c >= 'a' && c <= 'f');
            });
 }
 
@@ -162,9 +153,7 @@ int64_t value_encoding_max(ModValueEncoding encoding) {
 
 bool parse_canonical_int64(std::string_view text, int64_t& value) {
     int64_t parsed = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), parsed);
-    if (error != std::errc() || end != text.data() + text.size() ||
-        std::to_string(parsed) != text) {
+    if (!parse_number(text, &parsed) || std::to_string(parsed) != text) {
         return false;
     }
     value = parsed;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <charconv>
 #include <string>
 #include <string_view>
 
@@ -49,6 +50,14 @@ inline std::string_view trimmed(std::string_view text) {
     const size_t begin = text.find_first_not_of(BLANKS);
     return begin == text.npos ? std::string_view()
                               : text.substr(begin, text.find_last_not_of(BLANKS) + 1 - begin);
+}
+
+// False when the text holds anything but one number that fits.
+template <typename Number>
+bool parse_number(std::string_view text, Number* number, int base = 10) {
+    const char* end = text.data() + text.size();
+    const auto [rest, error] = std::from_chars(text.data(), end, *number, base);
+    return error == std::errc() && rest == end;
 }
 
 inline bool equal_ignoring_case(std::string_view a, std::string_view b) {

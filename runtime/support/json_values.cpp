@@ -50,12 +50,30 @@ void write_json(std::string& out, const Value& value) {
     out.append(static_cast<const char*>(value.data), value.size);
 }
 
+void write_member(std::string& out, std::string_view name, const Value& value) {
+    out += '"';
+    out += name;
+    out += "\":";
+    value.write(out, value);
+}
+
+// Values with their names in one text, as the code spells them: "stats.plans, stats.refused".
+void write_each(std::string& out, std::string_view names, const Value& values) {
+    for (size_t i = 0; i < values.size; i++) {
+        const std::string_view name = names.substr(0, names.find(','));
+        out += i ? "," : "";
+        write_member(out, name.substr(name.find_last_of(".> ") + 1),
+                     static_cast<const Value*>(values.data)[i]);
+        names.remove_prefix(std::min(name.size() + 1, names.size()));
+    }
+}
+
 void write_members(std::string& out, const Member* members, size_t count) {
     for (size_t i = 0; i < count; i++) {
-        out += i ? ",\"" : "\"";
-        out += members[i].name;
-        out += "\":";
-        members[i].value.write(out, members[i].value);
+        const Member& member = members[i];
+        out += i ? "," : "";
+        const bool is_one = member.value.write;
+        (is_one ? write_member : write_each)(out, member.name, member.value);
     }
 }
 
@@ -120,6 +138,10 @@ Value json(std::string_view text) {
 
 Value list(std::initializer_list<Value> items) {
     return numbers(items.begin(), items.size());
+}
+
+Value each(std::initializer_list<Value> items) {
+    return {nullptr, 0, items.begin(), items.size()};
 }
 
 Value object(std::initializer_list<Member> members) {

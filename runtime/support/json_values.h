@@ -44,6 +44,12 @@ struct Member {
     Value value;
 };
 
+// What records hold, under the names that it has there:
+//     reply.add({MEMBERS(stats.plans, stats.refused), {"frame", s_frame_count}});
+#define MEMBERS(...) \
+    { #__VA_ARGS__, each({__VA_ARGS__}) }
+Value each(std::initializer_list<Value> items);
+
 Value hex(uint64_t number, int digits = 8);  // "0x0000BEEF"
 Value fixed(double number, int decimals);
 Value hex_text(const void* bytes, size_t count);  // "00ff...", for memory

@@ -9,14 +9,6 @@
 // Colour depths as the texture page word counts them.
 enum : uint8_t { TEXELS_4BIT = 0, TEXELS_8BIT = 1, TEXELS_15BIT = 2 };
 
-struct HdTextureDrawQuery {
-    uint16_t page_x, page_y;  // VRAM words
-    uint8_t depth;
-    uint8_t u_min, u_max, v_min, v_max;  // inclusive texels of the page
-    uint16_t clut_x, clut_y;
-    const uint16_t* vram;  // all of it
-};
-
 constexpr int texels_per_word(int depth) {
     return 4 >> depth;
 }
@@ -24,3 +16,22 @@ constexpr int texels_per_word(int depth) {
 constexpr int clut_entries(int depth) {
     return depth == TEXELS_4BIT ? 16 : depth == TEXELS_8BIT ? 256 : 0;
 }
+
+// Where a palette lies in VRAM, up to its right edge; nothing without entries.
+constexpr PixelRect clut_rect(int x, int y, int entries) {
+    return entries ? PixelRect{x, y, std::min(x + entries, VRAM_WIDTH) - 1, y}
+                   : PixelRect{0, 0, -1, -1};
+}
+
+struct HdTextureDrawQuery {
+    uint16_t page_x, page_y;  // VRAM words
+    uint8_t depth;
+    uint8_t u_min, u_max, v_min, v_max;  // inclusive texels of the page
+    uint16_t clut_x, clut_y;
+    const uint16_t* vram;  // all of it
+
+    PixelRect page() const {
+        return {page_x, page_y, page_x + 256 / texels_per_word(depth) - 1, page_y + 255};
+    }
+    PixelRect clut() const { return clut_rect(clut_x, clut_y, clut_entries(depth)); }
+};

@@ -15,10 +15,6 @@ using Pack = DuckTexturePack;
 
 // --- What draws show ---
 
-PixelRect united(const PixelRect& a, const PixelRect& b) {
-    return {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
-}
-
 bool read_palette(const HdTextureDrawQuery& query, Pack::Usage* usage) {
     const int all = clut_entries(query.depth);
     if (all == 0) {
@@ -71,7 +67,7 @@ bool record_usage(Pack& pack, Pack::Source& source, const PixelRect& area,
                    other.palette == usage.palette;
         });
     if (known != source.usage.end()) {
-        const PixelRect grown = united(known->area, usage.area);
+        const PixelRect grown = known->area.around(usage.area);
         const bool is_new = grown != known->area || (semi_transparent && !known->semi_transparent);
         known->area = grown;
         known->semi_transparent |= semi_transparent;
@@ -81,9 +77,8 @@ bool record_usage(Pack& pack, Pack::Source& source, const PixelRect& area,
     if (!make_room_for_usage(pack)) {
         return false;
     }
-    if (source.is_page && usage.palette_entries) {
-        pack.watched.add(
-            {usage.clut_x, usage.clut_y, usage.clut_x + usage.palette_entries - 1, usage.clut_y});
+    if (source.is_page) {
+        pack.watched.add(usage.clut());
     }
     source.usage.push_back(usage);
     source.dirty = true;
@@ -101,13 +96,10 @@ Pack::Source* page_source(Pack& pack, const HdTextureDrawQuery& query) {
             return page.source.get();
         }
     }
-    const PixelRect area = {query.page_x, query.page_y,
-                            query.page_x + 256 / texels_per_word(query.depth) - 1,
-                            query.page_y + 255};
-    const Pack::SharedSource source = duck_texture_capture(pack, area, query.vram, true);
+    const Pack::SharedSource source = duck_texture_capture(pack, query.page(), query.vram, true);
     if (source) {
         pack.page_sources.push_back({source, query.depth, query.clut_x, query.clut_y});
-        pack.watched.add(area);
+        pack.watched.add(query.page());
     }
     return source.get();
 }

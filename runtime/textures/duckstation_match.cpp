@@ -285,11 +285,8 @@ int duck_texture_pack_match_parts(Pack& pack, const HdTextureDrawQuery& query,
     }
     Pack::Answer answer = {question, query, 0, {}};
     answer.result = search(pack, query, window, semi_transparent, &answer.matches);
-    pack.watched.add({query.page_x, query.page_y,
-                      query.page_x + 256 / texels_per_word(query.depth) - 1, query.page_y + 255});
-    if (const int entries = clut_entries(query.depth)) {
-        pack.watched.add({query.clut_x, query.clut_y, query.clut_x + entries - 1, query.clut_y});
-    }
+    pack.watched.add(query.page());
+    pack.watched.add(query.clut());
     pack.answers.push_back(std::move(answer));
     *matches = &pack.answers.back().matches;
     return pack.answers.back().result;

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <xxhash.h>
 
-#include <charconv>
 #include <vector>
 
 #include "gpu/gpu_ports.h"
@@ -16,21 +15,14 @@ constexpr size_t LONGEST_NAME = 192;
 constexpr const char* KINDS[] = {"texupload", "texpage"};
 constexpr const char* DEPTHS[] = {"P4", "P8", "C16"};
 
-template <typename Number>
-bool parse_number(std::string_view text, int base, Number* number) {
-    const char* end = text.data() + text.size();
-    const auto result = std::from_chars(text.data(), end, *number, base);
-    return !text.empty() && result.ec == std::errc() && result.ptr == end;
-}
-
 bool parse_hash(std::string_view text, uint64_t* hash) {
-    return text.size() == 16 && parse_number(text, 16, hash);
+    return text.size() == 16 && parse_number(text, hash, 16);
 }
 
 bool parse_dimensions(std::string_view text, uint16_t* width, uint16_t* height) {
     const size_t x = text.find('x');
-    return x != text.npos && parse_number(text.substr(0, x), 10, width) &&
-           parse_number(text.substr(x + 1), 10, height) && *width && *height;
+    return x != text.npos && parse_number(text.substr(0, x), width) &&
+           parse_number(text.substr(x + 1), height) && *width && *height;
 }
 
 template <size_t Count>
@@ -93,13 +85,12 @@ bool parse_fields(const std::vector<std::string_view>& fields, DuckTextureKey* k
     }
     const std::string_view* geometry = &fields[has_palette ? 4 : 3];
     return parse_dimensions(geometry[0], &key->vram_width, &key->vram_height) &&
-           parse_number(geometry[1], 10, &key->offset_x) &&
-           parse_number(geometry[2], 10, &key->offset_y) &&
+           parse_number(geometry[1], &key->offset_x) && parse_number(geometry[2], &key->offset_y) &&
            parse_dimensions(geometry[3], &key->width, &key->height) &&
            (!has_palette ||
             (parse_hash(fields[3], &key->palette_hash) && fields[8].starts_with('P') &&
-             parse_number(fields[8].substr(1), 10, &key->palette_min) &&
-             parse_number(fields[9], 10, &key->palette_max))) &&
+             parse_number(fields[8].substr(1), &key->palette_min) &&
+             parse_number(fields[9], &key->palette_max))) &&
            valid_key(*key);
 }
 

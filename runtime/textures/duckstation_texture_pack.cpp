@@ -1,7 +1,6 @@
 #include "textures/duckstation_texture_pack.h"
 
 #include <algorithm>
-#include <charconv>
 #include <filesystem>
 #include <fstream>
 #include <optional>
@@ -104,24 +103,10 @@ std::string_view unquote(std::string_view text) {
     return trimmed(text.substr(0, text.find(" #")));
 }
 
-template <typename Number>
-std::optional<Number> parse_number(std::string_view text) {
-    Number number;
-    const char* end = text.data() + text.size();
-    const auto result = std::from_chars(text.data(), end, number);
-    return !text.empty() && result.ec == std::errc() && result.ptr == end ? std::optional(number)
-                                                                          : std::nullopt;
-}
-
-std::optional<bool> parse_switch(std::string_view text) {
+bool parse_switch(std::string_view text, bool* on) {
     const std::string word = ascii_lower(text);
-    if (word == "1" || word == "on" || word == "yes" || word == "true") {
-        return true;
-    }
-    if (word == "0" || word == "off" || word == "no" || word == "false") {
-        return false;
-    }
-    return std::nullopt;
+    *on = word == "1" || word == "on" || word == "yes" || word == "true";
+    return *on || word == "0" || word == "off" || word == "no" || word == "false";
 }
 
 template <typename Value>
@@ -193,32 +178,43 @@ class ConfigReader {
                            : pack_.note("unsupported nested config.yaml option: " + key);
     }
 
-    void read_option(const std::string& key, const std::string& value) {
-        const auto named = [&key](const auto& option) { return option.name == key; };
-        if (const auto* number = std::find_if(std::begin(NUMBERS), std::end(NUMBERS), named);
-            number != std::end(NUMBERS)) {
-            const auto parsed = parse_number<uint16_t>(value);
-            return parsed ? void(pack_.config.*number->member = *parsed)
-                          : pack_.note("invalid config.yaml integer: " + key);
+    // False: none of these has the name.
+    template <typename Value, size_t Count, typename Parse>
+    bool read_listed(const Option<Value> (&options)[Count], const std::string& name,
+                     const std::string& text, const char* kind, const Parse& parse) {
+        for (const Option<Value>& option : options) {
+            if (option.name == name) {
+                if (Value value; parse(text, &value)) {
+                    pack_.config.*option.member = value;
+                } else {
+                    pack_.note(std::string("invalid config.yaml ") + kind + ": " + name);
+                }
+                return true;
+            }
         }
-        if (const auto* one = std::find_if(std::begin(SWITCHES), std::end(SWITCHES), named);
-            one != std::end(SWITCHES)) {
-            const auto parsed = parse_switch(value);
-            return parsed ? void(pack_.config.*one->member = *parsed)
-                          : pack_.note("invalid config.yaml boolean: " + key);
+        return false;
+    }
+
+    void read_option(const std::string& key, const std::string& value) {
+        const auto number = [](const std::string& text, auto* number) {
+            return parse_number(text, number);
+        };
+        if (read_listed(NUMBERS, key, value, "integer", number) ||
+            read_listed(SWITCHES, key, value, "boolean", parse_switch)) {
+            return;
         }
         const bool entries = key == "MaxHashCacheEntries";
         const bool snapshots = key == "MaxHashCacheVRAMUsageMB";
         if (!entries && !snapshots && key != "MaxReplacementCacheVRAMUsage") {
             return pack_.note("unsupported config.yaml option: " + key);
         }
-        const auto limit = parse_number<uint32_t>(value);
-        if (!limit) {
+        uint32_t limit;
+        if (!parse_number(value, &limit)) {
             return pack_.note("invalid config.yaml cache limit: " + key);
         }
-        const uint64_t bytes = std::min(uint64_t(*limit) << 20, LARGEST_CACHE);
+        const uint64_t bytes = std::min(uint64_t(limit) << 20, LARGEST_CACHE);
         if (entries) {
-            pack_.hash_cache_capacity = std::min(*limit, 4096u);
+            pack_.hash_cache_capacity = std::min(limit, 4096u);
         } else if (snapshots) {
             pack_.snapshot_budget = bytes;
         } else {

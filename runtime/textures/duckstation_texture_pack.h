@@ -81,6 +81,8 @@ struct DuckTexturePack {
         uint16_t clut_x, clut_y;
         uint8_t depth;
         bool semi_transparent;
+
+        PixelRect clut() const { return clut_rect(clut_x, clut_y, palette_entries); }
     };
     // Pixels as they were uploaded, or a texture page as it was first drawn.
     struct Source {

@@ -22,35 +22,19 @@ bool is_in_vram(const PixelRect& area) {
     return !area.empty() && WHOLE_VRAM.contains(area);
 }
 
-PixelRect clut_rect(int clut_x, int clut_y, int entries) {
-    return {clut_x, clut_y, std::min(clut_x + entries, VRAM_WIDTH) - 1, clut_y};
-}
-
-bool palette_touches(const Pack::Usage& usage, const PixelRect& area) {
-    return usage.palette_entries &&
-           clut_rect(usage.clut_x, usage.clut_y, usage.palette_entries).overlaps(area);
-}
-
 bool touches(const Pack::PageSource& page, const PixelRect& area) {
     const Pack::Source& source = *page.source;
     return source.area.overlaps(area) ||
            std::any_of(source.usage.begin(), source.usage.end(),
-                       [&](const Pack::Usage& usage) { return palette_touches(usage, area); });
+                       [&](const Pack::Usage& usage) { return usage.clut().overlaps(area); });
 }
 
 bool touches(const Pack::Answer& answer, const PixelRect& area) {
-    const HdTextureDrawQuery& query = answer.query;
-    const int entries = clut_entries(query.depth);
-    return rect(query.page_x, query.page_y, 256 / texels_per_word(query.depth), 256)
-               .overlaps(area) ||
-           (entries && clut_rect(query.clut_x, query.clut_y, entries).overlaps(area));
+    return answer.query.page().overlaps(area) || answer.query.clut().overlaps(area);
 }
 
-bool touches(const Pack::Upload& upload, const PixelRect& area) {
-    return upload.area.overlaps(area);
-}
-bool touches(const Pack::HashedArea& hashed, const PixelRect& area) {
-    return hashed.area.overlaps(area);
+bool touches(const auto& upload_or_hashed, const PixelRect& area) {
+    return upload_or_hashed.area.overlaps(area);
 }
 
 template <typename List>
@@ -74,16 +58,15 @@ void watch_all(Pack& pack) {
     for (const Pack::PageSource& page : pack.page_sources) {
         pack.watched.add(page.source->area);
         for (const Pack::Usage& usage : page.source->usage) {
-            pack.watched.add(clut_rect(usage.clut_x, usage.clut_y, usage.palette_entries));
+            pack.watched.add(usage.clut());
         }
     }
     for (const Pack::HashedArea& hashed : pack.hashed_areas) {
         pack.watched.add(hashed.area);
     }
     for (const Pack::Answer& answer : pack.answers) {
-        const HdTextureDrawQuery& query = answer.query;
-        pack.watched.add(rect(query.page_x, query.page_y, 256 / texels_per_word(query.depth), 256));
-        pack.watched.add(clut_rect(query.clut_x, query.clut_y, clut_entries(query.depth)));
+        pack.watched.add(answer.query.page());
+        pack.watched.add(answer.query.clut());
     }
 }
 

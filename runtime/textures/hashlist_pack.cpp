@@ -1,7 +1,6 @@
 #include "textures/hashlist_pack.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -20,12 +19,8 @@ namespace {
 // --- Names ---
 
 std::optional<uint32_t> parse_hash(std::string_view text) {
-    uint32_t value = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, 16);
-    return text.size() <= 8 && !text.empty() && text[0] != '-' && error == std::errc() &&
-                   end == text.data() + text.size()
-               ? std::optional(value)
-               : std::nullopt;
+    uint32_t value;
+    return text.size() <= 8 && parse_number(text, &value, 16) ? std::optional(value) : std::nullopt;
 }
 
 std::optional<uint64_t> parse_key_text(std::string_view text) {

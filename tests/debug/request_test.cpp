@@ -51,6 +51,17 @@ TEST(Request, ReadsNumbers) {
     EXPECT_EQ(json_get_switch(R"({"key":-1})", "key"), std::nullopt);
 }
 
+TEST(Reply, WritesWhatRecordsHoldUnderTheirNamesThere) {
+    const struct {
+        int waits = 2;
+        const char* state = "idle";
+    } of_thread;
+    const auto* same = &of_thread;
+    Reply reply;
+    reply.add({{"id", 7}, MEMBERS(of_thread.waits, same->state), MEMBERS(same->waits)});
+    EXPECT_EQ(reply.as_object(), R"({"id":7,"waits":2,"state":"idle","waits":2})");
+}
+
 TEST(Reply, WritesMembersInOrder) {
     Reply reply;
     const uint32_t registers[] = {1, 0xBEEF};

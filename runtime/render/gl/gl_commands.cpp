@@ -176,16 +176,14 @@ void handle_fmv_chroma(const char* request, Reply& reply) {
 
 void handle_gl_interp(const char*, Reply& reply) {
     const GlInterpolationStats now = gl_renderer_interpolation_stats();
-    reply.add({{"enabled", now.enabled},
-               {"suspended", now.suspended},
+    reply.add({MEMBERS(now.enabled, now.suspended),
                {"history", now.frames},
                {"host_hz", fixed(now.host_rate, 3)},
                {"target_hz", fixed(now.present_rate, 3)},
                {"swaps", now.presents},
                {"source", now.source ? "flip" : "vblank"},
                {"flip_period", now.vblanks_per_frame},
-               {"captures", now.captures},
-               {"duplicates", now.duplicates}});
+               MEMBERS(now.captures, now.duplicates)});
 }
 
 Value ms(uint64_t ns) {
@@ -204,15 +202,10 @@ void handle_render_thread(const char*, Reply& reply) {
         {{"active", 1},
          {"held", s.held},
          {"max_frames", s.max_frames_ahead},
-         {"records", s.records},
-         {"bytes", s.bytes},
-         {"frames_produced", s.frames_produced},
-         {"frames_consumed", s.frames_consumed},
+         MEMBERS(s.records, s.bytes, s.frames_produced, s.frames_consumed),
          {"presents", presents},
          {"presents_stale", left_out},
-         {"acquires", s.acquires},
-         {"releases", s.releases},
-         {"oversize", s.oversize},
+         MEMBERS(s.acquires, s.releases, s.oversize),
          {"backpressure_waits", s.frame_limit_waits},
          {"backpressure_ms", ms(s.frame_limit_wait_ns)},
          {"ring_full_waits", s.ring_full_waits},
@@ -223,10 +216,7 @@ void handle_render_thread(const char*, Reply& reply) {
          {"ring_high_water", s.high_water},
          {"present_thread",
           object({{"active", gl_renderer_present_thread_active()},
-                  {"slots", shown.slots},
-                  {"submits", shown.submits},
-                  {"presents", shown.presents},
-                  {"waits", shown.waits},
+                  MEMBERS(shown.slots, shown.submits, shown.presents, shown.waits),
                   {"wait_ms", ms(shown.wait_ns)},
                   {"swap_ms_avg", ms(shown.present_ns / std::max<uint64_t>(shown.presents, 1))},
                   {"swap_ms_max", ms(shown.longest_present_ns)},

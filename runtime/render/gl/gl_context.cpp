@@ -4,10 +4,8 @@
 
 #include <algorithm>
 #include <atomic>
-#include <charconv>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 
 #include "enhance/openxr.h"
 #include "frontend/host_services.h"
@@ -25,6 +23,7 @@
 #include "render/hw_replacements.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
+#include "support/ascii.h"
 
 namespace {
 
@@ -203,11 +202,8 @@ int gl_largest_fitting_scale(int requested) {
 }
 
 uint64_t gl_parse_budget(const char* text) {
-    uint64_t mib = 0;
-    const char* end = text ? text + std::strlen(text) : nullptr;
-    const auto [rest, error] = std::from_chars(text, end, mib);
-    const bool valid = text != end && rest == end && error == std::errc() && mib < DEFAULT_BUDGET;
-    return valid ? mib * MIB : DEFAULT_BUDGET;
+    uint64_t mib;
+    return text && parse_number(text, &mib) && mib < DEFAULT_BUDGET ? mib * MIB : DEFAULT_BUDGET;
 }
 
 int gl_fitting_scale(int requested, const GlScaleLimits& limits, const char** reason) {

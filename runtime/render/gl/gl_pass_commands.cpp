@@ -26,35 +26,15 @@ std::string describe_failure(const RenderPassFailure& f) {
     const RenderPassGlDiag& gl = f.gl;
     const uint16_t(&r)[4] = f.rect;
     const int32_t(&g)[4] = gl.generation_rect;
-    failure.add({{"reason", f.reason},
-                 {"attempt", f.attempt},
-                 {"plan", f.plan},
-                 {"guest_cycle", f.guest_cycle},
-                 {"status", f.status},
-                 {"alpha_q16", f.alpha_q16},
-                 {"struct_size", f.struct_size},
-                 {"rect", object({{"x", r[0]}, {"y", r[1]}, {"w", r[2]}, {"h", r[3]}})},
-                 {"gl", object({{"reason", gl.reason},
-                                {"resource", gl.resource},
-                                {"status", gl.status},
-                                {"active", gl.active},
-                                {"open_gen", gl.open_gen},
-                                {"generation", gl.generation},
-                                {"valid", gl.valid},
-                                {"promoted", gl.promoted},
-                                {"hr_scale", gl.hr_scale},
-                                {"out_scale", gl.out_scale},
-                                {"source_path", gl.source_path},
-                                {"wide", gl.wide},
-                                {"requested_w", gl.requested_w},
-                                {"requested_h", gl.requested_h},
-                                {"capture_w", gl.capture_w},
-                                {"capture_h", gl.capture_h},
-                                {"generation_rect",
-                                 object({{"x", g[0]}, {"y", g[1]}, {"w", g[2]}, {"h", g[3]}})},
-                                {"fbo_status", gl.fbo_status},
-                                {"gl_error_before", gl.gl_error_before},
-                                {"gl_error", gl.gl_error}})}});
+    failure.add(
+        {MEMBERS(f.reason, f.attempt, f.plan, f.guest_cycle, f.status, f.alpha_q16, f.struct_size),
+         {"rect", object({{"x", r[0]}, {"y", r[1]}, {"w", r[2]}, {"h", r[3]}})},
+         {"gl",
+          object({MEMBERS(gl.reason, gl.resource, gl.status, gl.active, gl.open_gen, gl.generation,
+                          gl.valid, gl.promoted, gl.hr_scale, gl.out_scale, gl.source_path, gl.wide,
+                          gl.requested_w, gl.requested_h, gl.capture_w, gl.capture_h),
+                  {"generation_rect", object({{"x", g[0]}, {"y", g[1]}, {"w", g[2]}, {"h", g[3]}})},
+                  MEMBERS(gl.fbo_status, gl.gl_error_before, gl.gl_error)})}});
     return failure.as_object();
 }
 
@@ -66,21 +46,10 @@ void handle_render_pass_stats(const char*, Reply& reply) {
     const GlPassPlanDiag plan = gl_renderer_pass_plan_diag();
     DirtyRamSpanFailure span;
     dirty_ram_span_last_failure(&span);
-    reply.add({{"plans", s.plans},
-               {"planned", s.planned},
-               {"wanted", s.wanted},
-               {"refused", s.refused},
-               {"passes", s.passes},
-               {"aborted", s.aborted},
-               {"discarded", s.discarded},
-               {"watchdog", s.watchdog},
-               {"vram_leaks", s.vram_leaks},
-               {"nesting_repairs", s.nesting_repairs},
-               {"device_reads", s.device_reads},
+    reply.add({MEMBERS(s.plans, s.planned, s.wanted, s.refused, s.passes, s.aborted, s.discarded,
+                       s.watchdog, s.vram_leaks, s.nesting_repairs, s.device_reads),
                {"last_device_read", hex(s.last_device_read)},
-               {"last_device_read_width", s.last_device_read_width},
-               {"verify_checks", s.verify_checks},
-               {"verify_mismatch", s.verify_mismatch},
+               MEMBERS(s.last_device_read_width, s.verify_checks, s.verify_mismatch),
                {"dropped", object({{"spu", dropped[STORE_SPU]},
                                    {"cd", dropped[STORE_CD]},
                                    {"timer", dropped[STORE_TIMER]},
@@ -93,36 +62,20 @@ void handle_render_pass_stats(const char*, Reply& reply) {
                {"avg_guest_ms", fixed(s.avg_guest_ms, 3)},
                {"avg_end_ms", fixed(s.avg_end_ms, 3)},
                {"avg_restore_ms", fixed(s.avg_restore_ms, 3)},
-               {"guest_cycles_last", s.guest_cycles_last},
-               {"disabled", s.disabled}});
-    reply.add({{"promotions", images.promotions},
-               {"pass_presents", images.pass_presents},
-               {"blended_presents", images.blended_presents},
-               {"expired", images.expired},
-               {"late_presents", images.late_presents},
-               {"unmatched_flips", images.unmatched_flips},
-               {"early_presents", images.early_presents},
-               {"cost_us", images.cost_us},
-               {"cost_rewarms", images.cost_rewarms},
-               {"frame_images", images.frame_images},
-               {"journaled", gl_renderer_pass_journaled()},
-               {"image_textures", images.textures},
-               {"image_bytes", images.texture_bytes},
-               {"status", psx_mod_render_pass_status()},
-               {"backups_reused", gl_renderer_pass_backups_reused()},
-               {"pass_attempts", s.pass_attempts},
-               {"argument_refused", s.argument_refused},
-               {"status_refused", s.status_refused},
-               {"begin_refused", s.begin_refused},
-               {"checkpoint_refused", s.checkpoint_refused},
-               {"spans", s.spans},
-               {"span_failures", s.span_failures},
-               {"local_views", s.local_views},
-               {"local_attempts", s.local_attempts},
-               {"local_status", psx_mod_render_local_view_status()}});
-    reply.add({{"admission", object({{"plans", plan.plans},
-                                     {"frame", plan.frame},
-                                     {"zero_credit_refusals", plan.zero_credit_refusals},
+               MEMBERS(s.guest_cycles_last, s.disabled)});
+    reply.add(
+        {MEMBERS(images.promotions, images.pass_presents, images.blended_presents, images.expired,
+                 images.late_presents, images.unmatched_flips, images.early_presents,
+                 images.cost_us, images.cost_rewarms, images.frame_images),
+         {"journaled", gl_renderer_pass_journaled()},
+         {"image_textures", images.textures},
+         {"image_bytes", images.texture_bytes},
+         {"status", psx_mod_render_pass_status()},
+         {"backups_reused", gl_renderer_pass_backups_reused()},
+         MEMBERS(s.pass_attempts, s.argument_refused, s.status_refused, s.begin_refused,
+                 s.checkpoint_refused, s.spans, s.span_failures, s.local_views, s.local_attempts),
+         {"local_status", psx_mod_render_local_view_status()}});
+    reply.add({{"admission", object({MEMBERS(plan.plans, plan.frame, plan.zero_credit_refusals),
                                      {"idle_ms", fixed(plan.idle_ms, 3)},
                                      {"present_ms", fixed(plan.present_ms, 3)},
                                      {"prior_pass_ms", fixed(plan.prior_pass_ms, 3)},
@@ -131,8 +84,7 @@ void handle_render_pass_stats(const char*, Reply& reply) {
                                      {"frame_ms", fixed(plan.frame_ms, 3)},
                                      {"cost_ms", fixed(plan.cost_ms, 3)},
                                      {"budget_ms", fixed(plan.budget_ms, 3)},
-                                     {"wanted", plan.wanted},
-                                     {"planned", plan.planned}})},
+                                     MEMBERS(plan.wanted, plan.planned)})},
                {"last_failure", json(describe_failure(s.last_failure))},
                {"last_abort_detail", s.last_abort_detail},
                {"span_fail", object({{"reason", span.reason},
@@ -172,53 +124,28 @@ void handle_stereo_stats(const char*, Reply& reply) {
         std::snprintf(hashes[eye], sizeof hashes[eye], "%016llx",
                       (unsigned long long)s.eye_hashes[eye]);
     }
-    reply.add({{"attempts", s.attempts},
-               {"pairs", s.pairs},
-               {"refused", s.refused},
-               {"failed", s.failed},
-               {"shed", s.shed},
+    reply.add({MEMBERS(s.attempts, s.pairs, s.refused, s.failed, s.shed),
                {"status", psx_mod_render_stereo_status()},
-               {"last_pair_id", s.last_pair_id},
-               {"last_guest_cycle", s.last_guest_cycle},
+               MEMBERS(s.last_pair_id, s.last_guest_cycle),
                {"eye_cycles", list({s.eye_cycles[0], s.eye_cycles[1]})},
                {"eye_hashes", list({hashes[0], hashes[1]})},
                {"eye_view", list({numbers(s.eye_view[0], 3), numbers(s.eye_view[1], 3)})},
-               {"last_eye", s.last_eye},
-               {"last_failure", s.last_failure},
-               {"last_failed_attempt", s.last_failed_attempt},
-               {"last_failed_eye", s.last_failed_eye},
-               {"last_failed_reason", s.last_failed_reason},
-               {"retained_pair_id", s.retained_pair_id},
-               {"shedding", s.shedding},
-               {"shed_streak", s.shed_streak},
-               {"shed_streak_ms", s.shed_streak_ms},
-               {"shed_streak_max", s.shed_streak_max},
-               {"stale_frames", s.stale_frames},
-               {"budget_resets", s.budget_resets},
+               MEMBERS(s.last_eye, s.last_failure, s.last_failed_attempt, s.last_failed_eye,
+                       s.last_failed_reason, s.retained_pair_id, s.shedding, s.shed_streak,
+                       s.shed_streak_ms, s.shed_streak_max, s.stale_frames, s.budget_resets),
                {"budget_ms", fixed(s.budget_ms, 3)},
-               {"budget_source", s.budget_source},
-               {"checkpoint_saves", s.checkpoint_saves},
-               {"checkpoint_reuses", s.checkpoint_reuses},
-               {"checkpoint_ram_bytes", s.checkpoint_ram_bytes},
-               {"last_pair_age_ms", s.last_pair_age_ms},
+               MEMBERS(s.budget_source, s.checkpoint_saves, s.checkpoint_reuses,
+                       s.checkpoint_ram_bytes, s.last_pair_age_ms),
                {"last_pair_ms", fixed(s.last_pair_ms, 3)},
                {"avg_pair_ms", fixed(s.avg_pair_ms, 3)},
-               {"published", object({{"valid", shown.valid},
-                                     {"pair_id", shown.pair_id},
-                                     {"guest_cycle", shown.guest_cycle},
-                                     {"width", shown.width},
-                                     {"height", shown.height},
-                                     {"staged_mask", shown.staged_mask},
-                                     {"mode", shown.mode},
-                                     {"presents", shown.presents}})}});
+               {"published",
+                object({MEMBERS(shown.valid, shown.pair_id, shown.guest_cycle, shown.width,
+                                shown.height, shown.staged_mask, shown.mode, shown.presents)})}});
     static GlEyesRecord records[MOST_RECORDS];
     const int count = gl_renderer_stereo_capture_records(records, MOST_RECORDS);
     ReplyList captures(reply, "captures");
     for (const GlEyesRecord& r : std::span(records, size_t(count))) {
-        captures.add({{"pair_id", r.pair_id},
-                      {"guest_cycle", r.guest_cycle},
-                      {"width", r.width},
-                      {"height", r.height},
+        captures.add({MEMBERS(r.pair_id, r.guest_cycle, r.width, r.height),
                       {"left_eye", 0},
                       {"right_eye", 1},
                       {"view_offset", list({numbers(r.views[0], 3), numbers(r.views[1], 3)})}});
@@ -251,8 +178,7 @@ void handle_frame_trace(const char* request, Reply& reply) {
     reply.add({{"enabled", psx_frame_trace_enabled()},
                {"capacity", s.capacity},
                {"count", s.committed},
-               {"dropped", s.dropped},
-               {"missing", s.missing},
+               MEMBERS(s.dropped, s.missing),
                {"format", format},
                {"max", most},
                {"trace", json(text_from(size_t(length) + 1, [=](char* text, int size) {
@@ -265,47 +191,23 @@ void handle_frame_trace(const char* request, Reply& reply) {
 void handle_openxr_stats(const char*, Reply& reply) {
     OpenXrStats s;
     psx_openxr_stats(&s);
-    reply.add({{"compiled", s.compiled},
-               {"enabled", s.enabled},
-               {"initialized", s.initialized},
-               {"running", s.running},
-               {"state", s.state},
-               {"tracking", s.tracking},
-               {"frame_open", s.frame_open},
-               {"result", s.result},
+    reply.add({MEMBERS(s.compiled, s.enabled, s.initialized, s.running, s.state, s.tracking,
+                       s.frame_open, s.result),
                {"stage", s.stage ? s.stage : "off"},
-               {"runtime", s.runtime},
-               {"last_failure", s.last_failure},
-               {"last_failure_result", s.last_failure_result},
-               {"view_flags", s.view_flags},
-               {"waits", s.waits},
-               {"submitted", s.submitted},
-               {"empty", s.empty},
-               {"failures", s.failures},
-               {"session_generation", s.session_generation},
-               {"submitted_session_generation", s.submitted_session_generation},
-               {"predicted_time", s.predicted_time},
+               MEMBERS(s.runtime, s.last_failure, s.last_failure_result, s.view_flags, s.waits,
+                       s.submitted, s.empty, s.failures, s.session_generation,
+                       s.submitted_session_generation, s.predicted_time),
                {"ipd_m", fixed(s.ipd_m, 6)},
                {"origin_up_dot", fixed(s.origin_up_dot, 6)},
-               {"origin_inversion_streak", s.origin_inversion_streak},
-               {"origin_ambiguous", s.origin_ambiguous},
+               MEMBERS(s.origin_inversion_streak, s.origin_ambiguous),
                {"units_per_meter", fixed(s.units_per_meter, 6)},
-               {"gl_version", s.gl_version},
-               {"min_gl_version", s.min_gl_version},
-               {"max_gl_version", s.max_gl_version},
-               {"swapchain_format", s.swapchain_format},
-               {"submitted_layer", s.submitted_layer},
-               {"quad_submitted", s.quad_submitted},
-               {"submitted_source", s.submitted_source},
-               {"native_submitted", s.native_submitted},
-               {"submitted_native_frame", s.submitted_native_frame},
+               MEMBERS(s.gl_version, s.min_gl_version, s.max_gl_version, s.swapchain_format,
+                       s.submitted_layer, s.quad_submitted, s.submitted_source, s.native_submitted,
+                       s.submitted_native_frame),
                {"quad_distance_m", fixed(s.quad_distance_m, 6)},
                {"quad_width_m", fixed(s.quad_width_m, 6)},
                {"quad_height_m", fixed(s.quad_height_m, 6)},
-               {"losses", s.losses},
-               {"submitted_surfaces", s.submitted_surfaces},
-               {"surface_uploads", s.surface_uploads},
-               {"surface_failures", s.surface_failures}});
+               MEMBERS(s.losses, s.submitted_surfaces, s.surface_uploads, s.surface_failures)});
 }
 
 void handle_openxr_control(const char* request, Reply& reply) {
@@ -333,10 +235,8 @@ std::string decimals(const float* values, size_t count, int places) {
 void handle_openxr_views(const char*, Reply& reply) {
     OpenXrStats s;
     psx_openxr_stats(&s);
-    reply.add({{"predicted_time", s.predicted_time},
-               {"submitted_pair_id", s.submitted_pair_id},
-               {"submitted_guest_cycle", s.submitted_guest_cycle},
-               {"submitted_predicted_time", s.submitted_predicted_time}});
+    reply.add({MEMBERS(s.predicted_time, s.submitted_pair_id, s.submitted_guest_cycle,
+                       s.submitted_predicted_time)});
     ReplyList eyes(reply, "eyes");
     for (int eye = 0; eye < 2; eye++) {
         const RenderPose& pose = s.poses[eye];
@@ -356,9 +256,7 @@ void handle_openxr_input(const char*, Reply& reply) {
     psx_openxr_input_snapshot(&in);
     const std::string sticks =
         "[" + decimals(in.stick[0], 2, 6) + "," + decimals(in.stick[1], 2, 6) + "]";
-    reply.add({{"sequence", in.sequence},
-               {"synthetic", in.synthetic},
-               {"focused", in.focused},
+    reply.add({MEMBERS(in.sequence, in.synthetic, in.focused),
                {"active", numbers(in.active)},
                {"stick", json(sticks)},
                {"trigger", json(decimals(in.trigger, 2, 6))},
@@ -381,8 +279,7 @@ void handle_openxr_hands(const char*, Reply& reply) {
         poses += poses.size() > 1 ? ",[" : "[";
         for (const OpenXrHandPose& pose : hand) {
             Reply one;
-            one.add({{"active", pose.active},
-                     {"flags", pose.flags},
+            one.add({MEMBERS(pose.active, pose.flags),
                      {"position_m", json(decimals(pose.position_m, 3, 9))},
                      {"orientation_xyzw", json(decimals(pose.orientation_xyzw, 4, 9))}});
             poses += (&pose == hand ? "" : ",") + one.as_object();
@@ -391,11 +288,8 @@ void handle_openxr_hands(const char*, Reply& reply) {
     }
     poses += "]";
     reply.add({{"sequence", hands.generation},
-               {"synthetic", hands.synthetic},
-               {"focused", hands.focused},
-               {"origin_valid", hands.origin_valid},
-               {"predicted_time", hands.predicted_time},
-               {"age_ms", hands.age_ms},
+               MEMBERS(hands.synthetic, hands.focused, hands.origin_valid, hands.predicted_time,
+                       hands.age_ms),
                {"origin_position_m", json(decimals(hands.origin_position_m, 3, 9))},
                {"origin_orientation_xyzw", json(decimals(hands.origin_orientation_xyzw, 4, 9))},
                {"pose", json(poses)}});

@@ -65,22 +65,10 @@ struct VulkanFramePerf {
     void list_fields(uint64_t number, JsonObject& to) const {
         to.add({{"f", number},
                 {"qpc", time},
-                {"wait_us", counts.wait_us},
-                {"acquire_us", counts.acquire_us},
-                {"present_us", counts.present_us},
-                {"alloc", counts.alloc},
-                {"alloc_kb", counts.alloc_kb},
-                {"oneshot", counts.oneshot},
-                {"submit", counts.submit},
-                {"sync", counts.sync},
-                {"pack", counts.pack},
-                {"blit", counts.blit},
-                {"upload", counts.upload},
-                {"copy", counts.copy},
-                {"geo", counts.geo},
-                {"tex", counts.tex},
-                {"wide", counts.wide},
-                {"wclr", counts.wclr}});
+                MEMBERS(counts.wait_us, counts.acquire_us, counts.present_us, counts.alloc,
+                        counts.alloc_kb, counts.oneshot, counts.submit, counts.sync, counts.pack,
+                        counts.blit, counts.upload, counts.copy, counts.geo, counts.tex,
+                        counts.wide, counts.wclr)});
     }
 };
 
