@@ -121,6 +121,30 @@ TEST_F(PreciseGeometry, FollowsASlowlyTurningFloor) {
     pgxp_set_options(&options);
 }
 
+// The console counts whole pixels, and drops what is thinner. Sizes stay as near as they can.
+TEST_F(PreciseGeometry, ThinTrianglesHaveTwoSidesWhileCullingIsPrecise) {
+    constexpr uint32_t NCLIP = 0x1400006, MAC0 = 24;
+    const auto side = [this](std::initializer_list<std::pair<int, int>> corners) {
+        for (const auto& [vx, vy] : corners) {
+            project(vx, vy, 32000);  // a hundredth of a pixel each
+        }
+        psx_hle_gte_execute(&cpu, NCLIP);
+        return int32_t(gte_read_data(&cpu, MAC0));
+    };
+    PgxpOptions options = pgxp_options();
+    for (const int precise : {0, 1}) {
+        options.culling = precise;
+        pgxp_set_options(&options);
+        EXPECT_EQ(side({{10, 10}, {1010, 35}, {2010, 85}}), 3 * precise);  // 2.5 square pixels
+        EXPECT_EQ(side({{10, 10}, {2010, 85}, {1010, 35}}), -3 * precise);
+        EXPECT_EQ(side({{10, 10}, {30, 10}, {10, 30}}), 1 * precise);
+        EXPECT_EQ(side({{10, 10}, {1010, 10}, {10, 1010}}), 100);
+        EXPECT_EQ(side({{10, 10}, {1010, 10}, {2010, 10}}), 0);
+    }
+    options.culling = 0;
+    pgxp_set_options(&options);
+}
+
 TEST_F(PreciseGeometry, ForgetsWhatTheGameOverwrote) {
     const uint32_t point = project(103, 51, 1000);
     gte_precision_store_word(PACKET, 14);
