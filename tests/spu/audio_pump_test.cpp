@@ -163,14 +163,17 @@ TEST(AudioDevice, IsOpenedAnewWhenOneIsRemoved) {
                                   },
                                   nullptr};
     const auto another_plays = [](pid_t than) {
-        for (int i = 0; i < 1000 && player == than; ++i) {
+        const auto does = [than] {
+            return player != than && psx_sdl_audio_state() == AUDIO_DEVICE_PLAYS;
+        };
+        for (int i = 0; i < 1000 && !does(); ++i) {
             SDL_Delay(10);
         }
-        return player != than;
+        return does();
     };
+    player = 0;
     psx_sdl_audio_open(&request);
     EXPECT_TRUE(another_plays(0));
-    EXPECT_EQ(psx_sdl_audio_state(), AUDIO_DEVICE_PLAYS);
     const pid_t first = player;
     psx_sdl_audio_device_removed();
     EXPECT_TRUE(another_plays(first));
