@@ -73,6 +73,13 @@ void put_back_ra(CPUState* cpu, uint32_t ra) {
     }
 }
 
+// Code may come back to where it begins: in a loop, and after interrupts.
+bool is_original(const CPUState* cpu, uint32_t physical_address) {
+    const FuncOverrideNesting& nesting = g_func_override_nesting;
+    return nesting.original == physical_address && nesting.ra == cpu->gpr[GPR_RA] &&
+           nesting.sp == cpu->gpr[GPR_SP];
+}
+
 // The override may add or remove others, so nothing of the list is used after its call.
 int hook(CPUState* cpu, uint32_t physical_address) {
     auto entry = std::find_if(
@@ -81,8 +88,7 @@ int hook(CPUState* cpu, uint32_t physical_address) {
     if (entry == s_overrides.end()) {
         return 0;
     }
-    if (g_func_override_nesting.bypass == physical_address) {
-        g_func_override_nesting.bypass = 0;
+    if (is_original(cpu, physical_address)) {
         return 0;
     }
     if (!code_matches(*entry)) {
@@ -166,12 +172,12 @@ void func_override_call_original(CPUState* cpu) {
     if (!g_func_override_nesting.active) {
         return;
     }
-    const uint32_t outer = g_func_override_nesting.bypass;
+    const FuncOverrideNesting outer = g_func_override_nesting;
     const uint32_t ra = cpu->gpr[GPR_RA];
-    g_func_override_nesting.bypass = g_func_override_nesting.active;
-    psx_dispatch_call(cpu, PSX_KSEG0 | g_func_override_nesting.active, ra);
+    g_func_override_nesting = {outer.active, outer.active, ra, cpu->gpr[GPR_SP]};
+    psx_dispatch_call(cpu, PSX_KSEG0 | outer.active, ra);
     put_back_ra(cpu, ra);
-    g_func_override_nesting.bypass = outer;
+    g_func_override_nesting = outer;
 }
 
 void func_override_guest_call(CPUState* cpu, uint32_t address, uint32_t return_pc) {

@@ -46,8 +46,9 @@ int func_override_active(void);
 
 // Physical addresses; whoever leaves guest code by a long jump keeps and restores them.
 typedef struct FuncOverrideNesting {
-    uint32_t active;  // whose function runs now; 0: none
-    uint32_t bypass;  // whose guest code runs once in its place; 0: none
+    uint32_t active;    // whose function runs now; 0: none
+    uint32_t original;  // whose guest code runs in its place; 0: none
+    uint32_t ra, sp;    // with which it was called: with others it is called anew
 } FuncOverrideNesting;
 extern FuncOverrideNesting g_func_override_nesting;
 

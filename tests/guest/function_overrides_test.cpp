@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/cpu/exceptions.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "guest/bios_backends.h"
@@ -80,6 +81,41 @@ TEST_F(FunctionOverrides, MayDeclineOrRunTheOriginal) {
     EXPECT_EQ(call(), 10u);
     EXPECT_EQ(call(), 10u);
     EXPECT_FALSE(func_override_active());
+}
+
+// A loop may begin with the function itself. Going round in it is no new call, and neither is going
+// on after an interrupt.
+TEST_F(FunctionOverrides, AreAskedOnceForEachCallOfALoop) {
+    constexpr uint32_t ROUNDS = 300000, CALLER = 0x80110000;
+    const auto write = [](uint32_t address, std::initializer_list<uint32_t> words) {
+        for (const uint32_t word : words) {
+            psx_write_word(address, word);
+            address += 4;
+        }
+    };
+    write(FUNCTION, {0x2484FFFF, 0x1C80FFFE, 0x24420001, JR_RA, 0});  // counts in v0 up to a0
+    write(CALLER, {0x03E08021, 0x0C000000 | (FUNCTION & 0x0FFFFFFF) / 4, 0, 0x02000008, 0});
+    write(0x80000080, {0x3C1A1F80, 0xAF401070, 0x401A7000, 0, 0x03400008, 0x42000010});  // returns
+    psx_write_word(0x1F801074, 1);
+    for (const uint32_t begin : {FUNCTION, CALLER}) {
+        for (const FuncOverride function : {decline, double_the_original}) {
+            func_override_add_package(nullptr, FUNCTION, function, nullptr, 0, 0);
+            func_override_install();
+            cpu.cop0[COP0_SR] = function == decline ? 0 : 0x401;
+            cpu.gpr[GPR_V0] = 0;
+            cpu.gpr[GPR_A0] = ROUNDS;
+            cpu.gpr[GPR_SP] = 0x801FFF00;
+            cpu.gpr[GPR_RA] = RETURN;
+            const uint64_t interrupts = g_irq_deliver_count;
+            psx_dispatch_call(&cpu, begin, RETURN);
+            EXPECT_EQ(cpu.gpr[GPR_V0], function == decline ? ROUNDS : 2 * ROUNDS);
+            EXPECT_EQ(g_irq_deliver_count > interrupts, function != decline);
+            FuncOverrideInfo info;
+            ASSERT_TRUE(func_override_get(0, &info));
+            EXPECT_EQ(info.hits, 1u);
+            func_override_reset_package_armed();
+        }
+    }
 }
 
 TEST_F(FunctionOverrides, GuardsLetOtherCodeRun) {
