@@ -322,33 +322,6 @@ EmojiImage render_with_font(std::string_view text, int height) {
 
 // ---- Text --------------------------------------------------------------------------------------
 
-Utf8Character utf8_decode(std::string_view text, size_t at) {
-    if (at >= text.size()) {
-        return {};
-    }
-    const auto lead = uint8_t(text[at]);
-    const size_t length = lead < 0x80             ? 1
-                          : (lead & 0xE0) == 0xC0 ? 2
-                          : (lead & 0xF0) == 0xE0 ? 3
-                          : (lead & 0xF8) == 0xF0 ? 4
-                                                  : 0;
-    if (length == 1) {
-        return {lead, 1};
-    }
-    if (!length || at + length > text.size()) {
-        return {0xFFFD, 1};
-    }
-    uint32_t code = lead & (0x7Fu >> length);
-    for (size_t i = 1; i < length; i++) {
-        const auto next = uint8_t(text[at + i]);
-        if ((next & 0xC0) != 0x80) {
-            return {0xFFFD, 1};
-        }
-        code = code << 6 | (next & 0x3F);
-    }
-    return {code, length};
-}
-
 std::string utf8_encode(uint32_t code) {
     const auto tail = [code](int shift) { return char(0x80 | (code >> shift & 0x3F)); };
     if (code < 0x80) {

@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "support/utf8.h"
+
 struct EmojiImage {
     int width = 0, height = 0;
     std::vector<uint8_t> rgba;  // not premultiplied, rows from the top
@@ -17,12 +19,6 @@ struct EmojiImage {
     explicit operator bool() const { return !rgba.empty(); }
 };
 
-// One character of the text; its length is 0 at the end. What is not UTF-8 is U+FFFD, a byte long.
-struct Utf8Character {
-    uint32_t code = 0;
-    size_t length = 0;
-};
-Utf8Character utf8_decode(std::string_view text, size_t at);
 std::string utf8_encode(uint32_t code);
 
 // The first emoji that begins at `from` or later. Skin tones, flags, keycaps and what joiners bind

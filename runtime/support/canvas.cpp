@@ -1,6 +1,7 @@
 #include "support/canvas.h"
 
 #include "support/assertions.h"
+#include "support/utf8.h"
 
 #include <algorithm>
 
@@ -17,21 +18,6 @@ uint32_t mixed(uint32_t below, uint32_t color, uint32_t alpha) {
 
 bool is_ascii(char character) {
     return uint8_t(character) < 0x80;
-}
-
-// The character that begins at `text`, and its length in bytes; a broken one is one byte long.
-char32_t next_character(std::string_view text, size_t& length) {
-    const uint8_t lead = uint8_t(text[0]);
-    length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : lead >= 0xC2 ? 2 : 1;
-    char32_t character = length == 1 ? lead : lead & (0x7F >> length);
-    for (size_t i = 1; i < length; ++i) {
-        if (i >= text.size() || (uint8_t(text[i]) & 0xC0) != 0x80) {
-            length = 1;
-            return 0xFFFD;
-        }
-        character = character << 6 | (uint8_t(text[i]) & 0x3F);
-    }
-    return character;
 }
 
 }  // namespace
@@ -102,13 +88,12 @@ int text_width(const BitmapFont& font, int scale, std::string_view text) {
 
 std::string drawable_text(std::string_view utf8) {
     std::string shown;
-    while (!utf8.empty()) {
-        size_t length = 0;
-        const char32_t character = next_character(utf8, length);
+    for (size_t at = 0; at < utf8.size();) {
+        const auto [character, length] = utf8_decode(utf8, at);
         const bool is_dash = character >= 0x2010 && character <= 0x2015;
         const bool has_glyph = character == '\n' || (character >= ' ' && character <= '~');
         shown += is_dash ? '-' : has_glyph ? char(character) : '?';
-        utf8.remove_prefix(length);
+        at += length;
     }
     return shown;
 }

@@ -3,34 +3,7 @@
 #include <cstdarg>
 #include <cstring>
 
-namespace {
-
-// Length of the valid UTF-8 sequence at the start of `text`, 0 when there is none.
-size_t utf8_length(std::string_view text) {
-    const uint8_t lead = uint8_t(text[0]);
-    if (lead < 0x80) {
-        return 1;
-    }
-    const size_t length = lead >= 0xC2 && lead < 0xE0   ? 2
-                          : lead >= 0xE0 && lead < 0xF0 ? 3
-                          : lead >= 0xF0 && lead < 0xF5 ? 4
-                                                        : 0;
-    if (length == 0 || text.size() < length) {
-        return 0;
-    }
-    for (size_t i = 1; i < length; i++) {
-        if ((uint8_t(text[i]) & 0xC0) != 0x80) {
-            return 0;
-        }
-    }
-    const uint8_t second = uint8_t(text[1]);
-    const bool overlong = (lead == 0xE0 && second < 0xA0) || (lead == 0xF0 && second < 0x90);
-    const bool surrogate = lead == 0xED && second >= 0xA0;
-    const bool too_large = lead == 0xF4 && second >= 0x90;
-    return overlong || surrogate || too_large ? 0 : length;
-}
-
-}  // namespace
+#include "support/utf8.h"
 
 size_t json_escape_next(std::string_view* text, char escaped[JSON_ESCAPED_CHARACTER]) {
     static constexpr std::string_view PLAIN = "\"\\\n\r\t", LETTERS = "\"\\nrt";
@@ -47,11 +20,10 @@ size_t json_escape_next(std::string_view* text, char escaped[JSON_ESCAPED_CHARAC
         escaped[4] = DIGITS[c >> 4];
         escaped[5] = DIGITS[c & 15];
         piece = {escaped, 6};
-    } else if (const size_t valid = utf8_length(*text)) {
-        taken = valid;
-        piece = text->substr(0, valid);
     } else {
-        piece = "\xEF\xBF\xBD";
+        const Utf8Character next = utf8_decode(*text);
+        taken = next.length;
+        piece = next.is_broken() ? "\xEF\xBF\xBD" : text->substr(0, taken);
     }
     std::memmove(escaped, piece.data(), piece.size());
     text->remove_prefix(taken);

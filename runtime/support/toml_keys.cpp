@@ -8,6 +8,7 @@
 
 #include "support/file_reader.h"
 #include "support/json_text.h"
+#include "support/utf8.h"
 
 namespace TessaruneV4 {
 
@@ -92,32 +93,16 @@ size_t line_with_too_many_values(std::string_view text) {
     return 0;
 }
 
-// The length of the character that begins there, or 0 if none does that TOML allows.
-size_t character_length(std::string_view text, size_t at) {
-    const auto byte = [&](size_t i) { return i < text.size() ? uint8_t(text[i]) : 0; };
-    const auto follows = [&](size_t i) { return (byte(i) & 0xC0) == 0x80; };
-    const int first = byte(at), second = byte(at + 1);
-    if (first < 0x80) {
-        return (first >= ' ' && first != 0x7F) || first == '\t' || first == '\n' || first == '\r';
-    }
-    if (first < 0xC2 || first > 0xF4 || !follows(at + 1) || (first == 0xE0 && second < 0xA0) ||
-        (first == 0xED && second > 0x9F) || (first == 0xF0 && second < 0x90) ||
-        (first == 0xF4 && second > 0x8F)) {
-        return 0;
-    }
-    const size_t length = first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
-    return (length < 3 || follows(at + 2)) && (length < 4 || follows(at + 3)) ? length : 0;
-}
-
 // Version 4 of the library never comes to an end over other bytes in comments, where old editors
 // leave some.
 void replace_what_is_no_text(std::string& text) {
     for (size_t at = 0; at < text.size();) {
-        const size_t length = character_length(text, at);
-        if (length == 0) {
+        const Utf8Character next = utf8_decode(text, at);
+        const bool is_blank = next.code == '\t' || next.code == '\n' || next.code == '\r';
+        if (next.is_broken() || (next.code < ' ' && !is_blank) || next.code == 0x7F) {
             text[at] = '?';
         }
-        at += std::max<size_t>(length, 1);
+        at += next.length;
     }
 }
 

@@ -1,0 +1,39 @@
+// Characters of UTF-8 text. No state; any thread, signal handlers too.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+struct Utf8Character {
+    uint32_t code = 0;
+    size_t length = 0;  // in bytes
+
+    bool is_broken() const { return code == 0xFFFD && length == 1; }
+};
+
+// The character that begins there; its length is 0 at the end of the text. What is no character is
+// U+FFFD, a byte long.
+inline Utf8Character utf8_decode(std::string_view text, size_t at = 0) {
+    constexpr Utf8Character BROKEN = {0xFFFD, 1};
+    constexpr uint32_t LEAST[] = {0, 0, 0x80, 0x800, 0x10000};  // by length
+    if (at >= text.size()) {
+        return {};
+    }
+    const uint8_t lead = uint8_t(text[at]);
+    const size_t length = lead < 0x80 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+    if (length == 1 || lead < 0xC0 || lead > 0xF4 || length > text.size() - at) {
+        return length == 1 ? Utf8Character{lead, 1} : BROKEN;
+    }
+    uint32_t code = lead & (0x7Fu >> length);
+    for (size_t i = 1; i < length; ++i) {
+        const uint8_t next = uint8_t(text[at + i]);
+        if ((next & 0xC0) != 0x80) {
+            return BROKEN;
+        }
+        code = code << 6 | (next & 0x3F);
+    }
+    const bool surrogate = code >= 0xD800 && code <= 0xDFFF;
+    return code < LEAST[length] || code > 0x10FFFF || surrogate ? BROKEN
+                                                                : Utf8Character{code, length};
+}
