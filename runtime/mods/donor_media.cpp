@@ -25,16 +25,6 @@ constexpr uint32_t USER_DATA = 8;  // behind the subheader of a mode 2 sector
 constexpr uint8_t FORM_2 = 0x20;   // in its submode byte
 constexpr uint32_t MOST_NESTED_FILE_BYTES = 16 << 20;
 
-[[noreturn]] void refuse(const char* reason) {
-    throw std::runtime_error(reason);
-}
-
-void demand(bool holds, const char* reason) {
-    if (!holds) {
-        refuse(reason);
-    }
-}
-
 ByteRoom read_whole_file(const std::filesystem::path& path, uint64_t size) {
     const FileReader file(path);
     demand(file.is_open() && file.size() == size, "donor file size does not match");

@@ -449,27 +449,21 @@ ModConditions read_conditions(const TomlTable& entry, const ModPackage& package,
     ModConditions conditions;
     const std::string single = entry.text("when_option").value_or("");
     const std::string value = entry.text("when_value").value_or("");
-    if (single.empty() != value.empty()) {
-        throw std::runtime_error(kind + " condition requires both when_option and when_value");
-    }
+    demand(single.empty() == value.empty(),
+           kind + " condition requires both when_option and when_value");
     if (!single.empty()) {
         conditions[single] = value;
     }
     const TomlTable when = entry.table("when");
     for (const std::string& option : when.keys()) {
         const std::string wanted = when.required_text(option.c_str());
-        if (conditions.try_emplace(option, wanted).first->second != wanted) {
-            throw std::runtime_error(kind + " has conflicting conditions for " + option);
-        }
+        demand(conditions.try_emplace(option, wanted).first->second == wanted,
+               kind + " has conflicting conditions for " + option);
     }
     for (const auto& [id, wanted] : conditions) {
         const ModOption* option = find_option(package, feature, id);
-        if (!option) {
-            throw std::runtime_error(kind + " references unknown option");
-        }
-        if (!valid_option_value(*option, wanted)) {
-            throw std::runtime_error(kind + " condition has invalid option value");
-        }
+        demand(option, kind + " references unknown option");
+        demand(valid_option_value(*option, wanted), kind + " condition has invalid option value");
     }
     return conditions;
 }
@@ -477,9 +471,7 @@ ModConditions read_conditions(const TomlTable& entry, const ModPackage& package,
 void refuse_unknown_fields(const TomlTable& table, std::initializer_list<std::string_view> known,
                            const char* message) {
     for (const std::string& key : table.keys()) {
-        if (std::find(known.begin(), known.end(), key) == known.end()) {
-            throw std::runtime_error(message + key);
-        }
+        demand(std::find(known.begin(), known.end(), key) != known.end(), message + key);
     }
 }
 

@@ -5,11 +5,11 @@
 
 #include <initializer_list>
 #include <span>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "mods/manifest_values.h"
 #include "mods/package.h"
 #include "support/toml_keys.h"
 
@@ -37,12 +37,6 @@ const char* manifest_kind_name(ManifestKey::Kind kind);
 std::vector<std::string> check_manifest_keys(const TomlTable& manifest);
 
 // ---- Shared by all sections ----
-
-inline void demand(bool holds, const char* message) {
-    if (!holds) {
-        throw std::runtime_error(message);
-    }
-}
 
 inline void demand_format(const ModPackage& package, int version, const char* message) {
     demand(package.format_version >= version, message);

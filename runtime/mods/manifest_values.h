@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -57,6 +58,14 @@ std::string fingerprint_text(std::string_view text);
 const char* mod_channel_name(ModChannel channel);
 bool mod_channel_from_name(std::string_view name, ModChannel& channel);
 const char* mod_patch_target_name(ModPatchTarget target);
+
+// For readers that give up at the first fault.
+template <typename Text>
+void demand(bool holds, const Text& reason) {
+    if (!holds) {
+        throw std::runtime_error(reason);
+    }
+}
 
 // Writes the reason where somebody asked for it; always false.
 bool mod_failure(std::string* error, std::string reason);

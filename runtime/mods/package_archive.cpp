@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <filesystem>
 #include <optional>
-#include <stdexcept>
 
 #include "mods/manifest_values.h"
 #include "mods/package_manager.h"
@@ -44,13 +43,7 @@ struct ZipEntry {
     bool directory;
 };
 
-void demand(bool holds, const std::string& reason) {
-    if (!holds) {
-        throw std::runtime_error(reason);
-    }
-}
-
-void demand(const std::error_code& code, const char* step) {
+void demand_success(const std::error_code& code, const char* step) {
     if (code) {
         throw std::runtime_error(step + code.message());
     }
@@ -177,12 +170,12 @@ void extract(const std::vector<uint8_t>& archive, const std::vector<ZipEntry>& e
         std::error_code code;
         if (entry.directory) {
             fs::create_directories(target, code);
-            demand(code, "cannot create archive directory: ");
+            demand_success(code, "cannot create archive directory: ");
             continue;
         }
         const std::vector<uint8_t> bytes = unpack(archive, entry);
         fs::create_directories(target.parent_path(), code);
-        demand(code, "cannot create archive parent directory: ");
+        demand_success(code, "cannot create archive parent directory: ");
         write_file(target, bytes, entry.name);
     }
 }
@@ -215,7 +208,7 @@ class Staging {
         const fs::path parent = root / ".staging";
         std::error_code code;
         fs::create_directories(parent, code);
-        demand(code, "cannot create install staging root: ");
+        demand_success(code, "cannot create install staging root: ");
         const fs::path place =
             parent / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
         if (turn_.emplace(parent).ours()) {  // what stands there is left from a killed program
@@ -224,7 +217,7 @@ class Staging {
         demand(!fs::exists(fs::symlink_status(place, code)),
                "install staging path already exists; remove " + place.string());
         fs::create_directory(place, code);
-        demand(code, "cannot create staging directory: ");
+        demand_success(code, "cannot create staging directory: ");
         folder_ = place;
     }
     ~Staging() {
@@ -240,7 +233,7 @@ class Staging {
     void publish(const fs::path& target) const {
         std::error_code code;
         fs::rename(folder_, target, code);
-        demand(code, "cannot publish installed package: ");
+        demand_success(code, "cannot publish installed package: ");
     }
 
   private:
@@ -279,7 +272,7 @@ ModPackageRef install(ModPackageManager& manager, const fs::path& file) {
     std::error_code code;
     demand(!fs::exists(fs::symlink_status(target, code)), "package version is already installed");
     fs::create_directories(target.parent_path(), code);
-    demand(code, "cannot create package directory: ");
+    demand_success(code, "cannot create package directory: ");
     staging.publish(target);
     move_package(*package, target);
     package->origin = ModPackageOrigin::INSTALLED;

@@ -89,12 +89,6 @@ bool ModPackageManager::feature_resource_active(const std::string& package,
 
 namespace {
 
-void demand(bool holds, const std::string& reason) {
-    if (!holds) {
-        throw std::runtime_error(reason);
-    }
-}
-
 struct Canceled {};
 
 void report(const ModPrepareProgress& progress, const std::string& text) {
