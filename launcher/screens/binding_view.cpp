@@ -555,6 +555,16 @@ std::string others_on_key(const LauncherModel& m, std::string_view keys, int row
             compare(key_text(m, i, 0) + "," + key_text(m, i, 1), button_name(m, i));
         }
     }
+    const int other = 1 - m.player;  // on one keyboard, what both have presses for both
+    if (row >= 0 && other >= 0 && m.controls.players[1].has_own_keys && !*m.settings.pad_guid[0] &&
+        !*m.settings.pad_guid[1]) {
+        const LauncherControls::Player& theirs = m.controls.players[static_cast<size_t>(other)];
+        for (int i = 0; i < button_count(m); i++) {
+            const auto action = static_cast<size_t>(i);
+            compare(theirs.keys[action] + "," + theirs.second_keys[action],
+                    fmt::format("player {}'s {}", other + 1, button_name(m, i)).c_str());
+        }
+    }
     for (int i = 0; i < LAUNCHER_HOTKEYS; i++) {
         if (i != hotkey && (m.profile->hotkey_mask >> i & 1 || i == OPEN_MENU)) {
             compare(m.controls.hotkeys[static_cast<size_t>(i)], launcher_hotkey_name(i));

@@ -50,7 +50,7 @@ constexpr Action ACTIONS[KEYBIND_ACTIONS] = {
     {"rs_left", "R-Stick Left", 0, 0},
     {"rs_right", "R-Stick Right", 0, 0},
 };
-constexpr int DPAD_ACTIONS = 4;
+constexpr int DPAD_ACTIONS = 4, FIRST_STICK = 16;  // the left stick's directions, in the same order
 
 // In the order of application: of two opposite directions the later one wins.
 struct StickDirection {
@@ -420,11 +420,15 @@ void psx_keybinds_set_button_alt(int player, int action, int code) {
 void psx_keybinds_assign(int player, int action, int slot, int code) {
     if (is_player(player) && is_action(action)) {
         Bindings& bindings = s.bindings[size_t(player - 1)];
+        Codes& codes = bindings.of_slot(slot);
         int& other = bindings.of_slot(slot == 1 ? 0 : 1)[size_t(action)];
         if (other == code) {
             other = 0;
         }
-        bindings.of_slot(slot)[size_t(action)] = code;
+        if (action < DPAD_ACTIONS && codes[size_t(action)] == codes[size_t(FIRST_STICK + action)]) {
+            codes[size_t(FIRST_STICK + action)] = code;
+        }
+        codes[size_t(action)] = code;
     }
 }
 

@@ -36,6 +36,7 @@ void psx_keybinds_set_button(int player, int action, int code);
 void psx_keybinds_set_button_alt(int player, int action, int code);
 
 // Lets other actions keep the same key, as directions and sticks do by default. `slot` is 0 or 1.
+// The left stick goes on sharing its keys with the cross.
 void psx_keybinds_assign(int player, int action, int slot, int code);
 
 void psx_keybinds_reset_player(int player);

@@ -107,6 +107,11 @@ TEST_F(BindingsTest, KeysSurviveARoundTripWithEverythingAroundThem) {
     psx_keybinds_save();
     EXPECT_EQ(content(folder / "keybinds.ini"),
               std::string(text).replace(text.find("circle=S"), 8, "circle=S, Space"));
+    psx_keybinds_assign(2, 2, 0, SDL_SCANCODE_J);  // player 1's arrow would still steer player 2
+    EXPECT_EQ(psx_keybinds_get_button(2, 18), SDL_SCANCODE_J);
+    psx_keybinds_assign(2, 18, 0, SDL_SCANCODE_G);
+    psx_keybinds_assign(2, 2, 0, SDL_SCANCODE_H);
+    EXPECT_EQ(psx_keybinds_get_button(2, 18), SDL_SCANCODE_G);
     psx_keybinds_set_button(1, 4, SDL_SCANCODE_S);  // moves
     EXPECT_EQ(psx_keybinds_get_button(1, 5), 0);
 
