@@ -129,7 +129,7 @@ void draw_removal(LauncherModel& m, const BrannicLauncherCModPackage& package) {
     constexpr const char* TITLE = "Remove mod package?";
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
     if (!package.removable) {
-        ImGui::NewLine();
+        text(g_th->text_dim, package.enabled ? "While a mod is on, it can't be removed." : "");
         return;
     }
     if (button("Remove")) {

@@ -35,6 +35,7 @@
 #include "netplay/lobby.h"
 #include "netplay/netplay.h"
 #include "state/rewind.h"
+#include "support/details.h"
 #include "support/environment.h"
 #include "textures/texture_packs.h"
 
@@ -152,7 +153,7 @@ void start_program_again(const char* origin, int in_launcher) {
     shutdown_runtime();
     close_window();
     if (running) {
-        std::fputs("tessarune: relaunching\n", stderr);
+        std::fputs("tessarune: relaunching\n", details_file());
         start_again(*running, in_launcher != 0);
         std::fprintf(stderr, "tessarune: relaunch failed (%s)\n", std::strerror(errno));
     }

@@ -29,6 +29,7 @@
 #include "state/slot_files.h"
 #include "state/state_file.h"
 #include "support/canvas.h"
+#include "support/details.h"
 #include "support/environment.h"
 
 namespace {
@@ -315,7 +316,7 @@ bool psx_rewind_configure(uint32_t bios_word, uint32_t game_entry) {
         return false;
     }
     s.identity = {bios_word, game_entry};
-    std::fprintf(stderr,
+    std::fprintf(details_file(),
                  "tessarune: rewind on (interval=%d fmv=%d depth=%d ~%.1fs) — F8 / View / L3\n",
                  interval(), film_interval(), snapshots, snapshots * interval() / 60.0);
     return true;

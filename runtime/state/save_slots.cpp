@@ -22,6 +22,7 @@
 #include "state/safe_point.h"
 #include "state/slot_files.h"
 #include "state/state_file.h"
+#include "support/details.h"
 #include "support/json_text.h"
 #include "support/replace_file.h"
 
@@ -148,7 +149,7 @@ void finish(Operation operation, int slot, const char* problem = nullptr) {
 }
 
 void report_no_safe_pc(const char* what, int slot, const CPUState& cpu, uint32_t hint) {
-    std::fprintf(stderr,
+    std::fprintf(details_file(),
                  "savestate: %s slot %d — no safe resume PC (hint=0x%08X cpu=0x%08X "
                  "compiled=0x%08X last=0x%08X sticky=0x%08X ra=0x%08X safe=%d site=%u)\n",
                  what, slot, hint, cpu.pc, psx_compiled_irq_resume_pc(), psx_last_irq_check_pc(),
@@ -185,18 +186,18 @@ void save_slot(const CPUState& cpu, uint32_t pc) {
     } else {
         std::fprintf(stderr, "savestate: %s\n", error.c_str());
     }
-    std::fprintf(stderr, "savestate: %s slot %d @ pc=0x%08X -> %s\n",
+    std::fprintf(saved ? details_file() : stderr, "savestate: %s slot %d @ pc=0x%08X -> %s\n",
                  saved ? "SAVED" : "SAVE FAILED", slot, pc, path.c_str());
     finish(SAVE, slot, saved ? nullptr : "its file cannot be written. The disk may be full.");
 }
 
 // What a refusal, whose words are made for logs, means to a player.
 const char* problem_of(std::string_view refusal) {
-    static constexpr char OTHER_MODS[] = "it was saved with other mods";
     static constexpr char OTHER_PROGRAM[] = "another version of this program saved it";
     static constexpr std::pair<std::string_view, const char*> PROBLEMS[] = {
-        {"main_ram", OTHER_MODS},
-        {"enhancement_memory", OTHER_MODS},
+        {"main_ram=8", "it needs the mod for 8 MiB of memory"},
+        {"main_ram=2", "it was saved without the mod for 8 MiB of memory"},
+        {"enhancement_memory", "it was saved with other mods"},
         {"bios", "it was saved with another BIOS"},
         {"entry", "it belongs to another game"},
         {"version", OTHER_PROGRAM},
@@ -243,7 +244,7 @@ bool load_slot(CPUState& cpu) {
         s.files.remove(slot);
     }
     const double end = boot_state_mono_ms();
-    std::fprintf(stderr,
+    std::fprintf(details_file(),
                  "savestate: LOADED slot %d -> resuming pc=0x%08X (boot=%.1f frontend=%.1f "
                  "poll_total=%.1f ms)%s\n",
                  slot, cpu.pc, loaded - start, end - loaded, end - start,
@@ -470,8 +471,9 @@ void savestate_poll(CPUState* cpu, uint32_t resume_pc) {
     if (s.save) {
         const uint32_t pc = find_safe_pc(*cpu, resume_pc);
         if (pc && !resume_pc) {
-            std::fprintf(stderr, "savestate: slot %d resume_pc was 0 — using fallback pc=0x%08X\n",
-                         *s.save, pc);
+            std::fprintf(details_file(),
+                         "savestate: slot %d resume_pc was 0 — using fallback pc=0x%08X\n", *s.save,
+                         pc);
         }
         pc ? save_slot(*cpu, pc) : defer_save(*cpu, resume_pc);
     }
