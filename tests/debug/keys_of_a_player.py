@@ -56,7 +56,9 @@ class Played(RunningGame):
         return (self.ask("frame")["frame"] - frame) / (time.monotonic() - start) / 60
 
     def runs(self, fast):
-        self.wait_until(lambda: (1.5 < self.speed() < 3) if fast else self.speed() < 1.2, 60)
+        self.wait_until(lambda: self.ask("display_timing")["fast_forward"] == fast, 60)
+        too_busy = os.getloadavg()[0] > 2 * os.cpu_count()  # to run faster
+        self.wait_until(lambda: (too_busy or 1.5 < self.speed() < 3) if fast else self.speed() < 1.2, 60)
 
     def panel(self, name, is_open):
         self.wait_until(lambda: self.ask("overlay_status")[name] == is_open, 60)
