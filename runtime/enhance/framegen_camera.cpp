@@ -160,20 +160,17 @@ std::array<double, 4> largest_eigenvector(double (&n)[4][4]) {
                 const double t =
                     (theta >= 0 ? 1 : -1) / (std::abs(theta) + std::sqrt(theta * theta + 1));
                 const double c = 1 / std::sqrt(t * t + 1), s = t * c;
+                const auto rotate = [c, s](double& a, double& b) {
+                    const double before = a;
+                    a = c * before - s * b;
+                    b = s * before + c * b;
+                };
                 for (int i = 0; i < 4; ++i) {
-                    const double a = n[i][p], b = n[i][q];
-                    n[i][p] = c * a - s * b;
-                    n[i][q] = s * a + c * b;
+                    rotate(n[i][p], n[i][q]);
+                    rotate(vectors[i][p], vectors[i][q]);
                 }
                 for (int i = 0; i < 4; ++i) {
-                    const double a = n[p][i], b = n[q][i];
-                    n[p][i] = c * a - s * b;
-                    n[q][i] = s * a + c * b;
-                }
-                for (int i = 0; i < 4; ++i) {
-                    const double a = vectors[i][p], b = vectors[i][q];
-                    vectors[i][p] = c * a - s * b;
-                    vectors[i][q] = s * a + c * b;
+                    rotate(n[p][i], n[q][i]);
                 }
             }
         }

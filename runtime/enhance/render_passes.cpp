@@ -22,7 +22,7 @@
 #include "frontend/hooks.h"
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
-#include "gpu/projection_switches.h"
+#include "gpu/precise_vertices.h"
 #include "netplay/netplay.h"
 #include "render/hooks.h"
 #include "render/pass_hooks.h"

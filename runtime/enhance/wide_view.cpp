@@ -11,7 +11,6 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/renderer_table.h"
-#include "gpu/split_screen.h"
 #include "support/c_results.h"
 
 namespace {

@@ -20,7 +20,7 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/mdec.h"
-#include "gpu/projection_switches.h"
+#include "gpu/precise_vertices.h"
 #include "gpu/renderer_table.h"
 #include "gpu/ui_prepass.h"
 #include "mods/mod_changes.h"

@@ -7,7 +7,6 @@
 #include "enhance/widescreen.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/precise_vertices.h"
-#include "gpu/projection_switches.h"
 #include "gpu/renderer_table.h"
 #include "mods/plugin_api.h"
 

@@ -1,6 +1,6 @@
 // Polygons that reach behind the eye, or far beside the picture. The console's screen points cannot
 // tell where these go on. In extra render passes that are drawn in space, and in wide pictures
-// where mods ask for it (gpu/projection_switches.h), their corners are known there, and what can be
+// where mods ask for it (gpu/precise_vertices.h), their corners are known there, and what can be
 // seen is cut out of them. Emulation thread only.
 #pragma once
 

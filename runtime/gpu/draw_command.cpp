@@ -133,17 +133,16 @@ bool DrawCommand::fills_its_box() const {
 }
 
 void DrawCommand::measure() {
-    bounds = {vertices[0].x, vertices[0].y, vertices[0].x, vertices[0].y};
     if (shape == DRAW_RECTANGLE) {
-        bounds.x1 = vertices[1].x - 1;
-        bounds.y1 = vertices[1].y - 1;
+        bounds = {vertices[0].x, vertices[0].y, vertices[1].x - 1, vertices[1].y - 1};
         return;
     }
+    const auto at = [this](int i) {
+        return PixelRect{vertices[i].x, vertices[i].y, vertices[i].x, vertices[i].y};
+    };
+    bounds = at(0);
     for (int i = 1; i < corners; ++i) {
-        bounds.x0 = std::min(bounds.x0, vertices[i].x);
-        bounds.y0 = std::min(bounds.y0, vertices[i].y);
-        bounds.x1 = std::max(bounds.x1, vertices[i].x);
-        bounds.y1 = std::max(bounds.y1, vertices[i].y);
+        bounds = bounds.around(at(i));
     }
 }
 
@@ -152,7 +151,7 @@ void DrawCommand::move(int x, int y) {
         vertices[i].x += x;
         vertices[i].y += y;
     }
-    bounds = {bounds.x0 + x, bounds.y0 + y, bounds.x1 + x, bounds.y1 + y};
+    bounds = bounds.moved(x, y);
 }
 
 void DrawCommand::make_rectangle(int left, int top, int right, int bottom) {

@@ -11,8 +11,8 @@
 #include "enhance/widescreen.h"
 #include "frontend/hooks.h"
 #include "gpu/draw_command.h"
+#include "gpu/gpu_registers.h"
 #include "gpu/renderer_table.h"
-#include "gpu/split_screen.h"
 #include "gpu/vblank.h"
 
 namespace {

@@ -11,10 +11,10 @@
 #include "enhance/widescreen.h"
 #include "frontend/hooks.h"
 #include "gpu/gp0_commands.h"
+#include "gpu/gpu_registers.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "gpu/soft_threads.h"
-#include "gpu/split_screen.h"
 #include "gpu/vram_dirty.h"
 #include "support/c_results.h"
 

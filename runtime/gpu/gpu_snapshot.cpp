@@ -8,8 +8,8 @@
 #include "frontend/hooks.h"
 #include "gpu/dma.h"
 #include "gpu/gp0_commands.h"
+#include "gpu/gpu_registers.h"
 #include "gpu/renderer_table.h"
-#include "gpu/split_screen.h"
 #include "gpu/vblank.h"
 #include "support/bytes.h"
 

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "gpu/draw_command.h"
+#include "support/c_linkage.h"
 
 // `words` are the command's. Its vertices may have moved since they were decoded.
 void gpu_add_precision(DrawCommand& command, const uint32_t* words);
@@ -28,9 +29,31 @@ bool gpu_corrects_wide_projection();
 bool gpu_add_origins(DrawCommand& command, const uint32_t* words);
 
 struct PreciseDrawStats {
-    uint64_t straightened;         // in perspective
-    uint64_t no_source, no_depth;  // why others are not
-    uint64_t recovered,
-        oversized;  // vertices beyond the edge, and triangles that were kept for them
+    uint64_t straightened;          // in perspective
+    uint64_t no_source, no_depth;   // why others are not
+    uint64_t recovered, oversized;  // vertices beyond the edge; triangles that were kept for them
 };
 extern PreciseDrawStats precise_draw_stats;
+
+PSX_C_BEGIN
+
+// ---- Wanted for extra render passes of mods ----
+
+void psx_mod_set_render_projective(int on);
+int gpu_render_projective_begin(void);  // around each pass; 0 when it cannot be precise
+void gpu_render_projective_end(void);
+int gpu_render_projective_enabled(void);  // wanted, and inside a pass
+
+// ---- Wanted for wide pictures, and for textures in perspective ----
+
+void psx_mod_set_native_wide_projection_correction(int on);
+int gpu_ws_native_wide_projection_correction(uint64_t* recovered);  // `recovered` may be null
+void psx_mod_set_native_wide_near_clip(int on);  // changes nothing: what is near is cut anyway
+
+// Switches precise values on while anybody needs them. After a change of who does.
+void gpu_pgxp_rederive_enable(void);
+
+void gpu_texture_correction_set(int on);
+int gpu_texture_correction_enabled(void);
+
+PSX_C_END

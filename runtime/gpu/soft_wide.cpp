@@ -25,26 +25,22 @@ void drop_canvases() {
     for (std::vector<uint16_t>& pixels : canvases) {
         std::vector<uint16_t>().swap(pixels);
     }
-    wide.keys.fill(WideCanvases::NO_BUFFER);
 }
 
 // 0: there are too many, or no memory.
 int make_canvas_for(int key) {
-    if (const int number = wide.find(key)) {
-        return number;
-    }
-    const auto free = std::find(wide.keys.begin(), wide.keys.end(), WideCanvases::NO_BUFFER);
-    const int number = int(free - wide.keys.begin()) + 1, columns = wide.width * sw.scale;
-    if (wide.width <= 0 || free == wide.keys.end() || columns > SW_LONGEST_ROW) {
-        return 0;
-    }
-    try {
-        canvas(number).assign(size_t(columns) * size_t(VRAM_HEIGHT * sw.scale), 0);
-    } catch (const std::bad_alloc&) {
-        return 0;
-    }
-    *free = key;
-    return number;
+    return wide.find_or_make(key, [](int number) {
+        const int columns = wide.width * sw.scale;
+        if (columns > SW_LONGEST_ROW) {
+            return false;
+        }
+        try {
+            canvas(number).assign(size_t(columns) * size_t(VRAM_HEIGHT * sw.scale), 0);
+            return true;
+        } catch (const std::bad_alloc&) {
+            return false;
+        }
+    });
 }
 
 SwSurface surface_of(int number) {
@@ -87,12 +83,11 @@ void take_console_part(int number, int key) {
     }
 }
 
-void clear(int number, int y, int h, int column, int columns, uint16_t color) {
+void clear(int number, const PixelRect& area, uint16_t color) {
     const SwSurface surface = surface_of(number);
-    const int first = std::max(y, 0) * surface.scale;
-    const int end = std::min(y + h, VRAM_HEIGHT) * surface.scale;
-    for (int row = first; row < end; ++row) {
-        sw_fill_row(surface.row(row) + column * surface.scale, columns * surface.scale, color);
+    const int s = surface.scale;
+    for (int row = std::max(area.y0, 0) * s; row < (area.y1 + 1) * s; ++row) {
+        sw_fill_row(surface.row(row) + area.x0 * s, area.width() * s, color);
     }
 }
 
@@ -104,9 +99,7 @@ void sw_wide_configure(int width, int margin) {
     }
     soft_threads_finish();
     drop_canvases();
-    wide.width = std::max(width, 0);
-    wide.margin = width > 0 ? margin : 0;
-    wide.target = WideCanvases::NO_BUFFER;
+    wide.configure(width, margin);
     follow_target();
 }
 
@@ -130,18 +123,14 @@ void sw_wide_disable_target() {
 void sw_wide_clear(int key, int y, int h, uint16_t color) {
     soft_threads_finish();
     if (const int number = make_canvas_for(key)) {
-        clear(number, y, h, 0, wide.width, color);
+        clear(number, {0, y, wide.width - 1, std::min(y + h, VRAM_HEIGHT) - 1}, color);
     }
 }
 
 void sw_wide_clear_margins(int key, int y, int h, uint16_t color, int sides) {
     soft_threads_finish();
-    const int number = wide.margin > 0 ? make_canvas_for(key) : 0;
-    if (number && (sides & 1)) {
-        clear(number, y, h, 0, wide.margin, color);
-    }
-    if (number && (sides & 2)) {
-        clear(number, y, h, wide.width - wide.margin, wide.margin, color);
+    if (const int number = wide.margin > 0 ? make_canvas_for(key) : 0) {
+        wide.for_margins(sides, y, h, [=](const PixelRect& area) { clear(number, area, color); });
     }
 }
 

@@ -217,25 +217,17 @@ bool read_list(uint32_t address, const Screen& screen) {
 bool overlap(int a0, int a1, int b0, int b1) {
     return a0 < b1 && b0 < a1;
 }
-bool contains(const PixelRect& outer, const PixelRect& inner) {
-    return outer.x0 <= inner.x0 && outer.y0 <= inner.y0 && outer.x1 >= inner.x1 &&
-           outer.y1 >= inner.y1;
-}
 // Between two spans; 0 where they touch.
 int gap(int a0, int a1, int b0, int b1) {
     return std::max({b0 - a1, a0 - b1, 0});
 }
 
-void unite(PixelRect& box, const PixelRect& with) {
-    box = {std::min(box.x0, with.x0), std::min(box.y0, with.y0), std::max(box.x1, with.x1),
-           std::max(box.y1, with.y1)};
-}
 constexpr PixelRect NOTHING = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
 
 // A panel behind something that is kept, or a small thing that touches it.
 bool backs(const Item& item, const Item& front, const Screen& screen) {
     const PixelRect &a = item.box, &b = front.box;
-    if (item.is_panel && contains(a, b)) {
+    if (item.is_panel && a.contains(b)) {
         return true;
     }
     const bool small = item.width <= screen.width / 4 && item.height <= screen.height / 4;
@@ -274,10 +266,10 @@ bool is_enclosed(const Item& item) {
         const PixelRect &a = item.box, &b = part.box;
         if (part.kept && part.is_upright && overlap(a.x0, a.x1, b.x0, b.x1) &&
             overlap(a.y0, a.y1, b.y0, b.y1)) {
-            unite(around, b);
+            around = around.around(b);
         }
     }
-    return contains(around, item.box);
+    return around.contains(item.box);
 }
 
 void keep_interface(const Screen& screen) {
@@ -357,7 +349,7 @@ void form_groups(const Screen& screen) {
     std::vector<Group> groups(items.size());
     for (size_t i = 0; i < items.size(); ++i) {
         Group& group = groups[numbers[i]];
-        unite(group.box, items[i].box);
+        group.box = group.box.around(items[i].box);
         group.in_whole_width &= items[i].in_whole_width;
     }
     const bool dense = prepass.stats.dense != 0, in_place = gpu_ws_ui_stays_in_place() && !dense;

@@ -1,12 +1,12 @@
 #include "gpu/vblank.h"
 
 #include <climits>
+#include <cstdlib>
 
 #include "core/cpu/exceptions.h"
 #include "core/cpu/interrupts.h"
 #include "debug/hooks.h"
 #include "gpu/gpu_registers.h"
-#include "gpu/split_screen.h"
 #include "input/serial_port.h"
 #include "mods/mod_hooks.h"
 #include "netplay/netplay.h"
@@ -15,6 +15,7 @@
 int g_gpu_present_pending;
 int32_t g_doff_min_this = INT_MAX, g_doff_max_this = -INT_MAX, g_doff_cnt_this;
 int32_t g_doff_min_last, g_doff_max_last, g_doff_cnt_last;
+SplitScreen g_split_screen;
 
 namespace {
 
@@ -102,4 +103,40 @@ int gpu_vblank_present_pending() {
 }
 void gpu_vblank_release_present_flush_guard() {
     deferred_step_runs = false;
+}
+
+// ---- Split screens ----
+
+void SplitScreen::note_draw_area() {
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    const int left = int(gpu.draw_area_left), right = int(gpu.draw_area_right);
+    const int x = int(display.display_x), w = int(display.width);
+    if (display.blanked || display.depth24 || w < 256 || w % 2 != 0 || display.height < 128 ||
+        x + w > VRAM_WIDTH || int(display.display_y) + display.height > VRAM_HEIGHT ||
+        left >= right || gpu.draw_area_top >= gpu.draw_area_bottom) {
+        return;
+    }
+    if (width && (width != w || height != display.height)) {
+        left_seen = right_seen = false;
+    }
+    width = uint16_t(w);
+    height = uint16_t(display.height);
+
+    const int tolerance = w < 288 ? 8 : w / 32, center = x + w / 2;
+    left_seen |= left <= x + tolerance && std::abs(right - (center - 1)) <= tolerance;
+    right_seen |= std::abs(left - center) <= tolerance && right >= x + w - 1 - tolerance;
+}
+
+void SplitScreen::end_frame() {
+    if (width && (width != last_width || height != last_height)) {
+        left_frames = right_frames = 255;
+        last_width = width;
+        last_height = height;
+    }
+    auto age = [](uint8_t& frames, bool seen) { frames = seen ? 0 : frames + (frames < 255); };
+    age(left_frames, left_seen);
+    age(right_frames, right_seen);
+    left_seen = right_seen = false;
+    width = height = 0;
 }

@@ -27,6 +27,41 @@ struct WideCanvases {
         return key == NO_BUFFER || found == keys.end() ? 0 : int(found - keys.begin()) + 1;
     }
 
+    // The buffer's canvas; one that has none yet gets a free place if make(number) agrees.
+    template <typename Make>
+    int find_or_make(int key, Make&& make) {
+        if (const int number = find(key)) {
+            return number;
+        }
+        const auto free = std::find(keys.begin(), keys.end(), NO_BUFFER);
+        const int number = int(free - keys.begin()) + 1;
+        if (width <= 0 || free == keys.end() || !make(number)) {
+            return 0;
+        }
+        *free = key;
+        return number;
+    }
+
+    // For canvases that are all gone.
+    void configure(int new_width, int new_margin) {
+        width = std::max(new_width, 0);
+        margin = width ? new_margin : 0;
+        target = NO_BUFFER;
+        keys.fill(NO_BUFFER);
+    }
+
+    // Calls clear(area) for the left (1) and the right margin (2).
+    template <typename Clear>
+    void for_margins(int sides, int y, int h, Clear&& clear) const {
+        const int last = std::min(y + h, VRAM_HEIGHT) - 1;
+        if (sides & 1) {
+            clear(PixelRect{0, y, margin - 1, last});
+        }
+        if (sides & 2) {
+            clear(PixelRect{width - margin, y, width - 1, last});
+        }
+    }
+
     // The margins belong to the drawing area where it reaches the screen's edge.
     PixelRect clip(const PixelRect& area) const {
         const int left = area.x0 - target, right = area.x1 - target;

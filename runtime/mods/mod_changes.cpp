@@ -10,7 +10,7 @@
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_sites.h"
-#include "gpu/projection_switches.h"
+#include "gpu/precise_vertices.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
 #include "mods/plugin_api.h"

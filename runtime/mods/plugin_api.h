@@ -36,7 +36,7 @@
 //   enhance/widescreen.h         how wide the picture is, and which scenes stay narrow
 //   enhance/wide_tags.h          what single GPU packets are in a wide picture
 //   enhance/tile_columns.h       scrolling backdrops that fill its margins
-//   gpu/projection_switches.h    ... and polygons there that reach behind the player
+//   gpu/precise_vertices.h       ... and polygons there that reach behind the player
 //   enhance/widescreen_sites.h   where the game's code drops triangles that a wide picture shows
 //   enhance/render_passes.h      the game's drawing code run again, for another picture
 //   enhance/stereo_pairs.h       ... for both eyes, or a picture that the plugin keeps

@@ -16,39 +16,23 @@ constexpr int NO_BUFFER = WideCanvases::NO_BUFFER, MOST_BUFFERS = WideCanvases::
 
 WideCanvases wide;  // the device's surfaces have their numbers
 
-// What the emulation thread has asked for.
-struct {
-    int width = 0;
-    std::array<int, MOST_BUFFERS> keys = {NO_BUFFER, NO_BUFFER, NO_BUFFER, NO_BUFFER};
-} asked;
+WideCanvases asked;  // what the emulation thread wants there to be
 
 void note_configured(int width) {
     if (width != asked.width) {
-        asked.width = width;
-        asked.keys.fill(NO_BUFFER);
+        asked.configure(width, 0);
     }
 }
 
 void note_used(int key) {
-    auto& keys = asked.keys;
-    if (asked.width > 0 && std::find(keys.begin(), keys.end(), key) == keys.end()) {
-        if (const auto free = std::find(keys.begin(), keys.end(), NO_BUFFER); free != keys.end()) {
-            *free = key;
-        }
-    }
+    asked.find_or_make(key, [](int) { return true; });
 }
 
 int make_surface_for(int key) {
-    if (const int surface = wide.find(key)) {
-        return surface;
-    }
-    const auto free = std::find(wide.keys.begin(), wide.keys.end(), NO_BUFFER);
-    const int surface = int(free - wide.keys.begin()) + 1;
-    if (free == wide.keys.end() || !hw.device->make_surface(surface, wide.width)) {
-        return 0;
-    }
-    *free = key;
-    return surface;
+    return hw.device
+               ? wide.find_or_make(
+                     key, [](int surface) { return hw.device->make_surface(surface, wide.width); })
+               : 0;
 }
 
 void drop_surfaces() {
@@ -68,8 +52,7 @@ PixelRect clip_of_target() {
 }
 
 void follow_target() {
-    const int surface =
-        hw.device && wide.width > 0 && wide.target != NO_BUFFER ? make_surface_for(wide.target) : 0;
+    const int surface = wide.target != NO_BUFFER ? make_surface_for(wide.target) : 0;
     hw.target_count = surface ? 2 : 1;
     hw.targets[1] = {surface, wide.offset_x(), wide.width, clip_of_target()};
 }
@@ -84,9 +67,7 @@ void configure(int width, int margin) {
     if (hw.device) {
         drop_surfaces();
     }
-    wide.width = std::max(width, 0);
-    wide.margin = width > 0 ? margin : 0;
-    wide.target = NO_BUFFER;
+    wide.configure(width, margin);
     follow_target();
 }
 
@@ -108,25 +89,18 @@ void set_target(int key) {
 }
 
 void clear(int key, int y, int h, uint16_t color) {
-    if (const int surface = hw.device && wide.width > 0 ? make_surface_for(key) : 0) {
+    if (const int surface = make_surface_for(key)) {
         hw_batch_flush();
         hw.device->clear_surface(surface, {0, y, wide.width - 1, std::min(y + h, 512) - 1}, color);
     }
 }
 
 void clear_margins(int key, int y, int h, uint16_t color, int sides) {
-    const int surface = hw.device && wide.margin > 0 ? make_surface_for(key) : 0;
-    if (!surface) {
-        return;
-    }
-    hw_batch_flush();
-    const int last = std::min(y + h, 512) - 1;
-    if (sides & 1) {
-        hw.device->clear_surface(surface, {0, y, wide.margin - 1, last}, color);
-    }
-    if (sides & 2) {
-        hw.device->clear_surface(surface, {wide.width - wide.margin, y, wide.width - 1, last},
-                                 color);
+    if (const int surface = wide.margin > 0 ? make_surface_for(key) : 0) {
+        hw_batch_flush();
+        wide.for_margins(sides, y, h, [=](const PixelRect& area) {
+            hw.device->clear_surface(surface, area, color);
+        });
     }
 }
 
@@ -247,7 +221,7 @@ int hw_wide_margin() {
 }
 
 bool hw_wide_is_expected(int key) {
-    return std::find(asked.keys.begin(), asked.keys.end(), key) != asked.keys.end();
+    return asked.find(key) != 0;
 }
 
 void hw_wide_expect_none() {

@@ -102,6 +102,8 @@ void append_number(std::string& out, Number number) {
 
 }  // namespace
 
+Value::Value(double number) : Value(fixed(number, 3)) {}
+
 void Value::write_bool(std::string& out, const Value& value) {
     out += value.number ? "true" : "false";
 }

@@ -29,6 +29,7 @@ struct Value {
                 : std::is_unsigned_v<T> ? write_unsigned
                                         : write_signed),
           number(uint64_t(value)) {}
+    Value(double number);  // with three decimals; fixed() takes others
     Value(std::string_view text) : write(write_text), data(text.data()), size(text.size()) {}
     Value(const std::string& text) : Value(std::string_view(text)) {}
     Value(const char* text) : Value(std::string_view(text ? text : "")) {}

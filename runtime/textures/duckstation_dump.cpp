@@ -295,10 +295,11 @@ int duck_texture_pack_dump_draw(Pack& pack, const HdTextureDrawQuery& query, boo
     return is_new;
 }
 
-bool duck_texture_pack_checkpoint_dumps(Pack& pack, std::string* error) {
+// Of every source, or of those that have something new.
+static bool finalize_sources(Pack& pack, bool all, std::string* error) {
     bool complete = true;
     for (const Pack::SharedSource& source : pack.sources) {
-        complete &= !source->dirty || duck_texture_finalize(pack, *source, true);
+        complete &= !(all || source->dirty) || duck_texture_finalize(pack, *source, !all);
     }
     if (!complete) {
         *error = pack.last_error;
@@ -306,18 +307,13 @@ bool duck_texture_pack_checkpoint_dumps(Pack& pack, std::string* error) {
     return complete;
 }
 
+bool duck_texture_pack_checkpoint_dumps(Pack& pack, std::string* error) {
+    return finalize_sources(pack, false, error);
+}
+
 bool duck_texture_pack_flush_dumps(Pack& pack, std::string* error) {
-    bool complete = true;
-    for (const Pack::SharedSource& source : pack.sources) {
-        complete &= duck_texture_finalize(pack, *source, false);
-    }
-    if (!pack.images.finish_writing(error)) {
-        return false;
-    }
-    if (!complete) {
-        *error = pack.last_error;
-    }
-    return complete;
+    const bool complete = finalize_sources(pack, true, error);
+    return pack.images.finish_writing(error) && complete;
 }
 
 void duck_texture_pack_reset_dump(Pack& pack) {

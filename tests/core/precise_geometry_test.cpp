@@ -13,7 +13,7 @@
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "gpu/draw_command.h"
-#include "gpu/projection_switches.h"
+#include "gpu/precise_vertices.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_game.h"
 #include "gpu/gpu_ports.h"
-#include "gpu/projection_switches.h"
+#include "gpu/precise_vertices.h"
 
 namespace {
 

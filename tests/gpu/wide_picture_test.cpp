@@ -23,10 +23,10 @@
 #include "gpu/backdrop_detector.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
+#include "gpu/gpu_registers.h"
 #include "gpu/mdec.h"
-#include "gpu/projection_switches.h"
+#include "gpu/precise_vertices.h"
 #include "gpu/renderer_table.h"
-#include "gpu/split_screen.h"
 #include "gpu/ui_prepass.h"
 #include "gpu/wide_placement.h"
 

@@ -11,7 +11,7 @@
 #include "enhance/headset_pose.h"
 #include "enhance/stereo_pairs.h"
 #include "gpu/gpu_ports.h"
-#include "gpu/projection_switches.h"
+#include "gpu/precise_vertices.h"
 #include "mods/plugin_api.h"
 #include "render/gl/gl_eyes.h"
 #include "support/image_file.h"

@@ -15,7 +15,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
-#include "gpu/projection_switches.h"
+#include "gpu/precise_vertices.h"
 #include "support/assertions.h"
 #include "support/large_pages.h"
 

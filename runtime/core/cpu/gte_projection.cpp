@@ -14,7 +14,7 @@
 #include "core/cpu/pgxp.h"
 #include "core/cpu/render_pose.h"
 #include "enhance/widescreen.h"
-#include "gpu/projection_switches.h"
+#include "gpu/precise_vertices.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "core/cpu/pgxp_values.h"
 #include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
-#include "gpu/projection_switches.h"
+#include "gpu/precise_vertices.h"
 #include "support/environment.h"
 #include "support/large_pages.h"
 

@@ -11,7 +11,6 @@
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
 #include "gpu/precise_vertices.h"
-#include "gpu/projection_switches.h"
 #include "render/gl/gl_settings.h"
 #include "render/hw_depth.h"
 

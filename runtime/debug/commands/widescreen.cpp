@@ -13,7 +13,6 @@
 #include "frontend/picture/widescreen_projection.h"
 #include "gpu/gpu_history.h"
 #include "gpu/precise_vertices.h"
-#include "gpu/projection_switches.h"
 #include "gpu/ui_prepass.h"
 
 namespace {

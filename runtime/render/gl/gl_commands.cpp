@@ -78,11 +78,13 @@ void handle_gl_vram_diff(const char*, Reply& reply) {
 
 // ---- How triangles are drawn ----
 
-void handle_texture_filter(const char* request, Reply& reply) {
+// Sets what the request asks for, if anything, and tells what is in force.
+template <auto set, auto get>
+void handle_mode(const char* request, Reply& reply) {
     if (const int mode = json_get_int(request, "mode", -1); mode >= 0) {
-        gr_set_texture_filter(mode);
+        set(mode);
     }
-    reply.add({{"mode", gr_texture_filter()}});
+    reply.add({{"mode", get()}});
 }
 
 void handle_texture_lod(const char* request, Reply& reply) {
@@ -101,13 +103,6 @@ void handle_accurate_blending(const char* request, Reply& reply) {
     reply.add({{"on", gl_renderer_accurate_blending()}});
 }
 
-void handle_dithering(const char* request, Reply& reply) {
-    if (const int mode = json_get_int(request, "mode", -1); mode >= 0) {
-        gl_renderer_set_dithering(mode);
-    }
-    reply.add({{"mode", gl_renderer_dithering()}});
-}
-
 // Texture windows never end a batch in this renderer, and it has one way to draw wide pictures.
 void handle_always_on(const char*, Reply& reply) {
     reply.add({{"on", 1}});
@@ -120,12 +115,8 @@ void handle_gl_ws_ablate(const char*, Reply& reply) {
 // ---- Effects over the finished picture ----
 
 void handle_post_aa(const char* request, Reply& reply) {
-    if (const int mode = json_get_int(request, "mode", -1); mode >= 0) {
-        gl_renderer_set_post_aa(mode);
-    }
-    reply.add({{"mode", gl_renderer_post_aa()},
-               {"passes", gl_renderer_post_aa_passes()},
-               {"gpu_us", fixed(0, 1)}});
+    handle_mode<gl_renderer_set_post_aa, gl_renderer_post_aa>(request, reply);
+    reply.add({{"passes", gl_renderer_post_aa_passes()}, {"gpu_us", fixed(0, 1)}});
 }
 
 void handle_post_shader(const char* request, Reply& reply) {
@@ -154,14 +145,12 @@ void handle_bloom(const char* request, Reply& reply) {
     GlBloomStatus s;
     gl_renderer_bloom_debug(&s, decimal(request, "strength", -1),
                             decimal(request, "threshold", -1));
-    reply.add({{"strength", fixed(s.strength, 3)},
-               {"threshold", fixed(s.threshold, 3)},
-               {"passes", s.passes},
+    reply.add({MEMBERS(s.strength, s.threshold, s.passes),
                {"timed", 0},
                {"us_mean", fixed(0, 1)},
                {"gen_timed", 0},
                {"gen_us_mean", fixed(0, 1)},
-               {"reused", s.reused}});
+               MEMBERS(s.reused)});
 }
 
 void handle_fmv_chroma(const char* request, Reply& reply) {
@@ -178,8 +167,8 @@ void handle_gl_interp(const char*, Reply& reply) {
     const GlInterpolationStats now = gl_renderer_interpolation_stats();
     reply.add({MEMBERS(now.enabled, now.suspended),
                {"history", now.frames},
-               {"host_hz", fixed(now.host_rate, 3)},
-               {"target_hz", fixed(now.present_rate, 3)},
+               {"host_hz", now.host_rate},
+               {"target_hz", now.present_rate},
                {"swaps", now.presents},
                {"source", now.source ? "flip" : "vblank"},
                {"flip_period", now.vblanks_per_frame},
@@ -200,7 +189,7 @@ void handle_render_thread(const char*, Reply& reply) {
     }
     reply.add(
         {{"active", 1},
-         {"held", s.held},
+         MEMBERS(s.held),
          {"max_frames", s.max_frames_ahead},
          MEMBERS(s.records, s.bytes, s.frames_produced, s.frames_consumed),
          {"presents", presents},
@@ -208,7 +197,7 @@ void handle_render_thread(const char*, Reply& reply) {
          MEMBERS(s.acquires, s.releases, s.oversize),
          {"backpressure_waits", s.frame_limit_waits},
          {"backpressure_ms", ms(s.frame_limit_wait_ns)},
-         {"ring_full_waits", s.ring_full_waits},
+         MEMBERS(s.ring_full_waits),
          {"ring_full_ms", ms(s.ring_full_wait_ns)},
          {"acquire_ms", ms(s.acquire_wait_ns)},
          {"render_busy_ms", ms(s.busy_ns)},
@@ -225,8 +214,7 @@ void handle_render_thread(const char*, Reply& reply) {
     const int count = rt_acquire_events(events, int(std::size(events)));
     ReplyList list(reply, "recent_acquires");
     for (const RenderThreadAcquireEvent& event : std::span(events, size_t(count))) {
-        list.add(
-            {{"frame", event.frame}, {"wait_us", event.wait_ns / 1000}, {"reason", event.reason}});
+        list.add({MEMBERS(event.frame), {"wait_us", event.wait_ns / 1000}, MEMBERS(event.reason)});
     }
 }
 
@@ -289,10 +277,10 @@ void handle_batch_sites(const char*, Reply& reply) {
 constexpr Command ROWS[] = {
     {"gl_fbo_peek", "x y w h", handle_gl_fbo_peek},
     {"gl_vram_diff", "", handle_gl_vram_diff},
-    {"texture_filter", "mode", handle_texture_filter},
+    {"texture_filter", "mode", handle_mode<gr_set_texture_filter, gr_texture_filter>},
     {"texture_lod", "mode aniso", handle_texture_lod},
     {"accurate_blending", "on", handle_accurate_blending},
-    {"dithering", "mode", handle_dithering},
+    {"dithering", "mode", handle_mode<gl_renderer_set_dithering, gl_renderer_dithering>},
     {"gl_wide_fast", "on", handle_always_on},
     {"gl_texwin_batch", "on", handle_always_on},
     {"gl_ws_ablate", "mode", handle_gl_ws_ablate},

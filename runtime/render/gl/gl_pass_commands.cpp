@@ -56,13 +56,8 @@ void handle_render_pass_stats(const char*, Reply& reply) {
                                    {"dma", dropped[STORE_DMA]},
                                    {"gpu", dropped[STORE_GPU]},
                                    {"other", dropped[STORE_OTHER]}})},
-               {"last_pass_ms", fixed(s.last_pass_ms, 3)},
-               {"avg_pass_ms", fixed(s.avg_pass_ms, 3)},
-               {"avg_begin_ms", fixed(s.avg_begin_ms, 3)},
-               {"avg_guest_ms", fixed(s.avg_guest_ms, 3)},
-               {"avg_end_ms", fixed(s.avg_end_ms, 3)},
-               {"avg_restore_ms", fixed(s.avg_restore_ms, 3)},
-               MEMBERS(s.guest_cycles_last, s.disabled)});
+               MEMBERS(s.last_pass_ms, s.avg_pass_ms, s.avg_begin_ms, s.avg_guest_ms, s.avg_end_ms,
+                       s.avg_restore_ms, s.guest_cycles_last, s.disabled)});
     reply.add(
         {MEMBERS(images.promotions, images.pass_presents, images.blended_presents, images.expired,
                  images.late_presents, images.unmatched_flips, images.early_presents,
@@ -75,25 +70,20 @@ void handle_render_pass_stats(const char*, Reply& reply) {
          MEMBERS(s.pass_attempts, s.argument_refused, s.status_refused, s.begin_refused,
                  s.checkpoint_refused, s.spans, s.span_failures, s.local_views, s.local_attempts),
          {"local_status", psx_mod_render_local_view_status()}});
-    reply.add({{"admission", object({MEMBERS(plan.plans, plan.frame, plan.zero_credit_refusals),
-                                     {"idle_ms", fixed(plan.idle_ms, 3)},
-                                     {"present_ms", fixed(plan.present_ms, 3)},
-                                     {"prior_pass_ms", fixed(plan.prior_pass_ms, 3)},
-                                     {"present_reserve_ms", fixed(plan.present_reserve_ms, 3)},
-                                     {"spare_ms", fixed(plan.spare_ms, 3)},
-                                     {"frame_ms", fixed(plan.frame_ms, 3)},
-                                     {"cost_ms", fixed(plan.cost_ms, 3)},
-                                     {"budget_ms", fixed(plan.budget_ms, 3)},
-                                     MEMBERS(plan.wanted, plan.planned)})},
-               {"last_failure", json(describe_failure(s.last_failure))},
-               {"last_abort_detail", s.last_abort_detail},
-               {"span_fail", object({{"reason", span.reason},
-                                     {"pc", hex(span.pc)},
-                                     {"start", hex(span.start)},
-                                     {"stop", hex(span.end)},
-                                     {"ra", hex(span.ra)},
-                                     {"after", hex(span.returned_pc)},
-                                     {"insns", span.instructions}})}});
+    reply.add(
+        {{"admission", object({MEMBERS(plan.plans, plan.frame, plan.zero_credit_refusals,
+                                       plan.idle_ms, plan.present_ms, plan.prior_pass_ms,
+                                       plan.present_reserve_ms, plan.spare_ms, plan.frame_ms,
+                                       plan.cost_ms, plan.budget_ms, plan.wanted, plan.planned)})},
+         {"last_failure", json(describe_failure(s.last_failure))},
+         MEMBERS(s.last_abort_detail),
+         {"span_fail", object({MEMBERS(span.reason),
+                               {"pc", hex(span.pc)},
+                               {"start", hex(span.start)},
+                               {"stop", hex(span.end)},
+                               {"ra", hex(span.ra)},
+                               {"after", hex(span.returned_pc)},
+                               {"insns", span.instructions}})}});
 }
 
 void handle_render_pass_refuse(const char* request, Reply& reply) {
@@ -132,12 +122,9 @@ void handle_stereo_stats(const char*, Reply& reply) {
                {"eye_view", list({numbers(s.eye_view[0], 3), numbers(s.eye_view[1], 3)})},
                MEMBERS(s.last_eye, s.last_failure, s.last_failed_attempt, s.last_failed_eye,
                        s.last_failed_reason, s.retained_pair_id, s.shedding, s.shed_streak,
-                       s.shed_streak_ms, s.shed_streak_max, s.stale_frames, s.budget_resets),
-               {"budget_ms", fixed(s.budget_ms, 3)},
-               MEMBERS(s.budget_source, s.checkpoint_saves, s.checkpoint_reuses,
-                       s.checkpoint_ram_bytes, s.last_pair_age_ms),
-               {"last_pair_ms", fixed(s.last_pair_ms, 3)},
-               {"avg_pair_ms", fixed(s.avg_pair_ms, 3)},
+                       s.shed_streak_ms, s.shed_streak_max, s.stale_frames, s.budget_resets,
+                       s.budget_ms, s.budget_source, s.checkpoint_saves, s.checkpoint_reuses,
+                       s.checkpoint_ram_bytes, s.last_pair_age_ms, s.last_pair_ms, s.avg_pair_ms),
                {"published",
                 object({MEMBERS(shown.valid, shown.pair_id, shown.guest_cycle, shown.width,
                                 shown.height, shown.staged_mask, shown.mode, shown.presents)})}});
@@ -176,7 +163,7 @@ void handle_frame_trace(const char* request, Reply& reply) {
     }
     const FrameTraceSummary s = psx_frame_trace_summary();
     reply.add({{"enabled", psx_frame_trace_enabled()},
-               {"capacity", s.capacity},
+               MEMBERS(s.capacity),
                {"count", s.committed},
                MEMBERS(s.dropped, s.missing),
                {"format", format},

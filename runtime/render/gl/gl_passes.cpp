@@ -127,6 +127,15 @@ GLbitfield beside_colors() {
     return GLbitfield(GL_STENCIL_BUFFER_BIT | (hw_depth_options.sorts ? GL_DEPTH_BUFFER_BIT : 0));
 }
 
+bool make(GlCanvas& surface, const PixelRect& part, PassPixels pixels, const char* name) {
+    s.diag.resource = name;
+    if (!pass_make_surface(surface, part.width(), part.height(), pixels, s.diag)) {
+        return refuse(name);
+    }
+    s.diag.resource = nullptr;
+    return true;
+}
+
 // False where the card has no room; the copy in RAM is safe in any case.
 bool take(Backup& backup, const PixelRect& area) {
     backup.area = area;
@@ -134,16 +143,10 @@ bool take(Backup& backup, const PixelRect& area) {
         std::memcpy(kept, vram, bytes);
     });
     const PixelRect part = gl_in_picture(area);
-    s.diag.resource = "backup_hr";
-    if (!pass_make_surface(backup.picture, part.width(), part.height(), PASS_PICTURE_WITH_STENCIL,
-                           s.diag)) {
-        return refuse("backup_hr");
+    if (!make(backup.picture, part, PASS_PICTURE_WITH_STENCIL, "backup_hr") ||
+        !make(backup.words, area, PASS_WORDS, "backup_raw")) {
+        return false;
     }
-    s.diag.resource = "backup_raw";
-    if (!pass_make_surface(backup.words, area.width(), area.height(), PASS_WORDS, s.diag)) {
-        return refuse("backup_raw");
-    }
-    s.diag.resource = nullptr;
     const GlSurface &picture = backup.picture.color, &words = backup.words.color;
     gl_blit(gl_state.picture.color, part, picture, gl_whole(picture), GL_NEAREST,
             GL_COLOR_BUFFER_BIT | beside_colors());
@@ -181,11 +184,9 @@ bool take_everything(bool same_vram) {
     s.wide_surface = wide;
     if (wide) {
         const PixelRect rows = wide_rows();
-        s.diag.resource = "backup_wide";
-        if (!pass_make_surface(s.wide, rows.width(), rows.height(), PASS_PICTURE, s.diag)) {
-            return refuse("backup_wide");
+        if (!make(s.wide, rows, PASS_PICTURE, "backup_wide")) {
+            return false;
         }
-        s.diag.resource = nullptr;
         gl_blit(gl_wide_surface(wide), rows, s.wide.color, gl_whole(s.wide.color));
     }
     s.tiles = Tiles::now();

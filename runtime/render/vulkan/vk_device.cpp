@@ -249,77 +249,20 @@ void refresh_mask(const PixelRect& area) {
 
 // ---- Surfaces -------------------------------------------------------------------------------
 
-// A pass that keeps what its images hold. `format` may be undefined, `stencil` null.
+// `colors` or `stencil` may be null.
 bool make_target(VulkanTarget& target, VkFormat format, const VulkanImage* colors,
                  const VulkanImage* stencil) {
-    VkAttachmentDescription images[2];
+    const VulkanImage& any = colors ? *colors : *stencil;
+    target = {vk_make_pass(format, stencil ? vk_state.stencil_format : VK_FORMAT_UNDEFINED),
+              nullptr, any.width, any.height};
     VkImageView views[2];
     uint32_t count = 0;
-    VkAttachmentReference color_place = {}, stencil_place = {};
-    const auto add = [&](const VulkanImage& image, VkFormat its_format, VkImageLayout layout) {
-        images[count] = {.format = its_format,
-                         .samples = VK_SAMPLE_COUNT_1_BIT,
-                         .loadOp = VK_ATTACHMENT_LOAD_OP_LOAD,
-                         .storeOp = VK_ATTACHMENT_STORE_OP_STORE,
-                         .stencilLoadOp = VK_ATTACHMENT_LOAD_OP_LOAD,
-                         .stencilStoreOp = VK_ATTACHMENT_STORE_OP_STORE,
-                         .initialLayout = layout,
-                         .finalLayout = layout};
-        views[count] = image.view;
-        target.width = image.width;
-        target.height = image.height;
-        return VkAttachmentReference{count++, layout};
-    };
-    if (colors) {
-        color_place = add(*colors, format, VK_IMAGE_LAYOUT_COLOR_ATTACHMENT_OPTIMAL);
+    for (const VulkanImage* image : {colors, stencil}) {
+        if (image) {
+            views[count++] = image->view;
+        }
     }
-    if (stencil) {
-        stencil_place = add(*stencil, vk_state.stencil_format,
-                            VK_IMAGE_LAYOUT_DEPTH_STENCIL_ATTACHMENT_OPTIMAL);
-    }
-    const VkSubpassDescription subpass = {
-        .pipelineBindPoint = VK_PIPELINE_BIND_POINT_GRAPHICS,
-        .colorAttachmentCount = colors ? 1u : 0u,
-        .pColorAttachments = &color_place,
-        .pDepthStencilAttachment = stencil ? &stencil_place : nullptr};
-    // After the pass before, which may have drawn into the same images.
-    constexpr VkPipelineStageFlags STAGES = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT |
-                                            VK_PIPELINE_STAGE_EARLY_FRAGMENT_TESTS_BIT |
-                                            VK_PIPELINE_STAGE_LATE_FRAGMENT_TESTS_BIT;
-    constexpr VkAccessFlags WRITES =
-        VK_ACCESS_COLOR_ATTACHMENT_WRITE_BIT | VK_ACCESS_DEPTH_STENCIL_ATTACHMENT_WRITE_BIT;
-    const VkSubpassDependency order = {
-        .srcSubpass = VK_SUBPASS_EXTERNAL,
-        .dstSubpass = 0,
-        .srcStageMask = STAGES,
-        .dstStageMask = STAGES,
-        .srcAccessMask = WRITES,
-        .dstAccessMask = WRITES | VK_ACCESS_COLOR_ATTACHMENT_READ_BIT |
-                         VK_ACCESS_DEPTH_STENCIL_ATTACHMENT_READ_BIT};
-    const VkRenderPassCreateInfo pass = {.sType = VK_STRUCTURE_TYPE_RENDER_PASS_CREATE_INFO,
-                                         .attachmentCount = count,
-                                         .pAttachments = images,
-                                         .subpassCount = 1,
-                                         .pSubpasses = &subpass,
-                                         .dependencyCount = 1,
-                                         .pDependencies = &order};
-    if (vk.CreateRenderPass(vk_state.device, &pass, nullptr, &target.pass) != VK_SUCCESS) {
-        vk_say("render pass failed");
-        return false;
-    }
-    const VkFramebufferCreateInfo framebuffer = {.sType = VK_STRUCTURE_TYPE_FRAMEBUFFER_CREATE_INFO,
-                                                 .renderPass = target.pass,
-                                                 .attachmentCount = count,
-                                                 .pAttachments = views,
-                                                 .width = uint32_t(target.width),
-                                                 .height = uint32_t(target.height),
-                                                 .layers = 1};
-    if (vk.CreateFramebuffer(vk_state.device, &framebuffer, nullptr, &target.framebuffer) !=
-        VK_SUCCESS) {
-        vk_say("framebuffer failed");
-        return false;
-    }
-    return true;
+    return vk_make_framebuffer(target, views, count);
 }
 
 void delete_target(VulkanTarget& target) {

@@ -387,17 +387,10 @@ bool vk_make_image(VulkanImage& image, VkFormat format, int width, int height,
         vk_delete_image(image);
         return false;
     }
-    const VkImageViewCreateInfo view = {
-        .sType = VK_STRUCTURE_TYPE_IMAGE_VIEW_CREATE_INFO,
-        .image = image.image,
-        .viewType = VK_IMAGE_VIEW_TYPE_2D,
-        .format = format,
-        .subresourceRange = {
-            VkImageAspectFlags(stencil ? VK_IMAGE_ASPECT_DEPTH_BIT | VK_IMAGE_ASPECT_STENCIL_BIT
-                                       : VK_IMAGE_ASPECT_COLOR_BIT),
-            0, 1, 0, 1}};
-    if (vk.CreateImageView(vk_state.device, &view, nullptr, &image.view) != VK_SUCCESS) {
-        vk_say("image view failed");
+    image.view = vk_make_view(image.image, format,
+                              stencil ? VK_IMAGE_ASPECT_DEPTH_BIT | VK_IMAGE_ASPECT_STENCIL_BIT
+                                      : VK_IMAGE_ASPECT_COLOR_BIT);
+    if (!image.view) {
         vk_delete_image(image);
         return false;
     }
@@ -418,6 +411,90 @@ void vk_delete_image(VulkanImage& image) {
     vk.DestroyImage(vk_state.device, image.image, nullptr);
     vk.FreeMemory(vk_state.device, image.memory, nullptr);
     image = {};
+}
+
+VkImageView vk_make_view(VkImage image, VkFormat format, VkImageAspectFlags parts) {
+    const VkImageViewCreateInfo info = {.sType = VK_STRUCTURE_TYPE_IMAGE_VIEW_CREATE_INFO,
+                                        .image = image,
+                                        .viewType = VK_IMAGE_VIEW_TYPE_2D,
+                                        .format = format,
+                                        .subresourceRange = {parts, 0, 1, 0, 1}};
+    VkImageView view = nullptr;
+    if (vk.CreateImageView(vk_state.device, &info, nullptr, &view) != VK_SUCCESS) {
+        vk_say("image view failed");
+    }
+    return view;
+}
+
+VkRenderPass vk_make_pass(VkFormat colors, VkFormat stencil, bool for_window) {
+    VkAttachmentDescription images[2];
+    uint32_t count = 0;
+    const auto add = [&](VkFormat format, VkImageLayout layout) {
+        images[count] = {
+            .format = format,
+            .samples = VK_SAMPLE_COUNT_1_BIT,
+            .loadOp = for_window ? VK_ATTACHMENT_LOAD_OP_CLEAR : VK_ATTACHMENT_LOAD_OP_LOAD,
+            .storeOp = VK_ATTACHMENT_STORE_OP_STORE,
+            .stencilLoadOp = VK_ATTACHMENT_LOAD_OP_LOAD,
+            .stencilStoreOp = VK_ATTACHMENT_STORE_OP_STORE,
+            .initialLayout = for_window ? VK_IMAGE_LAYOUT_UNDEFINED : layout,
+            .finalLayout = for_window ? VK_IMAGE_LAYOUT_PRESENT_SRC_KHR : layout};
+        return VkAttachmentReference{count++, layout};
+    };
+    VkAttachmentReference color_place, stencil_place;
+    if (colors) {
+        color_place = add(colors, VK_IMAGE_LAYOUT_COLOR_ATTACHMENT_OPTIMAL);
+    }
+    if (stencil) {
+        stencil_place = add(stencil, VK_IMAGE_LAYOUT_DEPTH_STENCIL_ATTACHMENT_OPTIMAL);
+    }
+    const VkSubpassDescription subpass = {
+        .pipelineBindPoint = VK_PIPELINE_BIND_POINT_GRAPHICS,
+        .colorAttachmentCount = colors ? 1u : 0u,
+        .pColorAttachments = &color_place,
+        .pDepthStencilAttachment = stencil ? &stencil_place : nullptr};
+    // After the pass before, which may have drawn into the same images.
+    constexpr VkPipelineStageFlags STAGES = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT |
+                                            VK_PIPELINE_STAGE_EARLY_FRAGMENT_TESTS_BIT |
+                                            VK_PIPELINE_STAGE_LATE_FRAGMENT_TESTS_BIT;
+    constexpr VkAccessFlags WRITES =
+        VK_ACCESS_COLOR_ATTACHMENT_WRITE_BIT | VK_ACCESS_DEPTH_STENCIL_ATTACHMENT_WRITE_BIT;
+    const VkSubpassDependency order = {
+        .srcSubpass = VK_SUBPASS_EXTERNAL,
+        .dstSubpass = 0,
+        .srcStageMask = STAGES,
+        .dstStageMask = STAGES,
+        .srcAccessMask = WRITES,
+        .dstAccessMask = WRITES | VK_ACCESS_COLOR_ATTACHMENT_READ_BIT |
+                         VK_ACCESS_DEPTH_STENCIL_ATTACHMENT_READ_BIT};
+    const VkRenderPassCreateInfo info = {.sType = VK_STRUCTURE_TYPE_RENDER_PASS_CREATE_INFO,
+                                         .attachmentCount = count,
+                                         .pAttachments = images,
+                                         .subpassCount = 1,
+                                         .pSubpasses = &subpass,
+                                         .dependencyCount = 1,
+                                         .pDependencies = &order};
+    VkRenderPass pass = nullptr;
+    if (vk.CreateRenderPass(vk_state.device, &info, nullptr, &pass) != VK_SUCCESS) {
+        vk_say("render pass failed");
+    }
+    return pass;
+}
+
+bool vk_make_framebuffer(VulkanTarget& target, const VkImageView* views, uint32_t count) {
+    const VkFramebufferCreateInfo info = {.sType = VK_STRUCTURE_TYPE_FRAMEBUFFER_CREATE_INFO,
+                                          .renderPass = target.pass,
+                                          .attachmentCount = count,
+                                          .pAttachments = views,
+                                          .width = uint32_t(target.width),
+                                          .height = uint32_t(target.height),
+                                          .layers = 1};
+    if (!target.pass ||
+        vk.CreateFramebuffer(vk_state.device, &info, nullptr, &target.framebuffer) != VK_SUCCESS) {
+        vk_say("framebuffer failed");
+        return false;
+    }
+    return true;
 }
 
 bool vk_load_pixels(VulkanImage& image, const PixelRect& part, const void* pixels, size_t stride,

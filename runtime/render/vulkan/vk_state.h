@@ -137,6 +137,17 @@ bool vk_make_image(VulkanImage& image, VkFormat format, int width, int height,
                    VkImageUsageFlags usage);
 void vk_delete_image(VulkanImage& image);  // after vk_finish()
 
+// Of a window's image, too; null after a message.
+VkImageView vk_make_view(VkImage image, VkFormat format,
+                         VkImageAspectFlags parts = VK_IMAGE_ASPECT_COLOR_BIT);
+
+// A pass over colours, a stencil, or both; the other format is undefined. It keeps what they hold.
+// One `for_window` begins without that and ends ready to be shown. Null after a message.
+VkRenderPass vk_make_pass(VkFormat colors, VkFormat stencil, bool for_window = false);
+
+// Over images that the target's pass fits. False after a message.
+bool vk_make_framebuffer(VulkanTarget& target, const VkImageView* views, uint32_t count);
+
 // Pixels from memory, whose rows lie so many bytes apart, into a part of the image. False: there is
 // no memory for them.
 bool vk_load_pixels(VulkanImage& image, const PixelRect& part, const void* pixels, size_t stride,

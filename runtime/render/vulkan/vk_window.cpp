@@ -15,7 +15,7 @@ constexpr uint64_t PATIENCE_NS =
 
 struct WindowImage {
     VkImageView view = nullptr;
-    VkFramebuffer framebuffer = nullptr;
+    VulkanTarget target;
     VkSemaphore drawn = nullptr;  // waited for by the display, so each image needs its own
 };
 
@@ -79,64 +79,26 @@ void size_in_pixels(const VkSurfaceCapabilitiesKHR& surface, int& width, int& he
     }
 }
 
-bool make_pass() {
-    const VkAttachmentDescription image = {.format = window.format.format,
-                                           .samples = VK_SAMPLE_COUNT_1_BIT,
-                                           .loadOp = VK_ATTACHMENT_LOAD_OP_CLEAR,
-                                           .storeOp = VK_ATTACHMENT_STORE_OP_STORE,
-                                           .stencilLoadOp = VK_ATTACHMENT_LOAD_OP_DONT_CARE,
-                                           .stencilStoreOp = VK_ATTACHMENT_STORE_OP_DONT_CARE,
-                                           .initialLayout = VK_IMAGE_LAYOUT_UNDEFINED,
-                                           .finalLayout = VK_IMAGE_LAYOUT_PRESENT_SRC_KHR};
-    const VkAttachmentReference place = {0, VK_IMAGE_LAYOUT_COLOR_ATTACHMENT_OPTIMAL};
-    const VkSubpassDescription subpass = {.pipelineBindPoint = VK_PIPELINE_BIND_POINT_GRAPHICS,
-                                          .colorAttachmentCount = 1,
-                                          .pColorAttachments = &place};
-    const VkSubpassDependency order = {
-        .srcSubpass = VK_SUBPASS_EXTERNAL,
-        .dstSubpass = 0,
-        .srcStageMask = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT,
-        .dstStageMask = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT,
-        .srcAccessMask = 0,
-        .dstAccessMask =
-            VK_ACCESS_COLOR_ATTACHMENT_READ_BIT | VK_ACCESS_COLOR_ATTACHMENT_WRITE_BIT};
-    const VkRenderPassCreateInfo info = {.sType = VK_STRUCTURE_TYPE_RENDER_PASS_CREATE_INFO,
-                                         .attachmentCount = 1,
-                                         .pAttachments = &image,
-                                         .subpassCount = 1,
-                                         .pSubpasses = &subpass,
-                                         .dependencyCount = 1,
-                                         .pDependencies = &order};
-    return vk.CreateRenderPass(vk_state.device, &info, nullptr, &window.pass) == VK_SUCCESS;
+bool make_semaphore(VkSemaphore& semaphore) {
+    const VkSemaphoreCreateInfo info = {.sType = VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO};
+    if (vk.CreateSemaphore(vk_state.device, &info, nullptr, &semaphore) != VK_SUCCESS) {
+        vk_say("sync object creation failed");
+        return false;
+    }
+    return true;
 }
 
 bool make_image(VkImage image, WindowImage& made) {
-    const VkImageViewCreateInfo view = {
-        .sType = VK_STRUCTURE_TYPE_IMAGE_VIEW_CREATE_INFO,
-        .image = image,
-        .viewType = VK_IMAGE_VIEW_TYPE_2D,
-        .format = window.format.format,
-        .subresourceRange = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, 1}};
-    if (vk.CreateImageView(vk_state.device, &view, nullptr, &made.view) != VK_SUCCESS) {
-        return false;
-    }
-    const VkFramebufferCreateInfo framebuffer = {.sType = VK_STRUCTURE_TYPE_FRAMEBUFFER_CREATE_INFO,
-                                                 .renderPass = window.pass,
-                                                 .attachmentCount = 1,
-                                                 .pAttachments = &made.view,
-                                                 .width = uint32_t(window.width),
-                                                 .height = uint32_t(window.height),
-                                                 .layers = 1};
-    const VkSemaphoreCreateInfo semaphore = {.sType = VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO};
-    return vk.CreateFramebuffer(vk_state.device, &framebuffer, nullptr, &made.framebuffer) ==
-               VK_SUCCESS &&
-           vk.CreateSemaphore(vk_state.device, &semaphore, nullptr, &made.drawn) == VK_SUCCESS;
+    made.view = vk_make_view(image, window.format.format);
+    made.target = {window.pass, nullptr, window.width, window.height};
+    return made.view && vk_make_framebuffer(made.target, &made.view, 1) &&
+           make_semaphore(made.drawn);
 }
 
 void delete_images() {
     for (WindowImage& image : window.images) {
         vk.DestroySemaphore(vk_state.device, image.drawn, nullptr);
-        vk.DestroyFramebuffer(vk_state.device, image.framebuffer, nullptr);
+        vk.DestroyFramebuffer(vk_state.device, image.target.framebuffer, nullptr);
         vk.DestroyImageView(vk_state.device, image.view, nullptr);
         image = {};
     }
@@ -220,19 +182,16 @@ void note(VkResult result) {
 bool vk_make_window() {
     window = {};
     window.format = choose_format();
-    const VkSemaphoreCreateInfo semaphore = {.sType = VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO};
     for (VkSemaphore& acquired : window.acquired) {
-        if (vk.CreateSemaphore(vk_state.device, &semaphore, nullptr, &acquired) != VK_SUCCESS) {
-            vk_say("sync object creation failed");
+        if (!make_semaphore(acquired)) {
             return false;
         }
     }
-    if (!make_pass()) {
-        vk_say("render pass failed");
-        return false;
+    window.pass = vk_make_pass(window.format.format, VK_FORMAT_UNDEFINED, true);
+    if (window.pass) {
+        make_chain();  // a window without a size gets its images later
     }
-    make_chain();  // a window without a size gets its images later
-    return true;
+    return window.pass != nullptr;
 }
 
 void vk_delete_window() {
@@ -261,7 +220,7 @@ bool vk_acquire(VulkanWindowImage& image) {
     window.acquisition = (window.acquisition + 1) % ACQUISITIONS;
     const WindowImage& own = window.images[image.index];
     image.drawn = own.drawn;
-    image.target = {window.pass, own.framebuffer, window.width, window.height};
+    image.target = own.target;
     return true;
 }
 
