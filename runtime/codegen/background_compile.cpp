@@ -367,6 +367,17 @@ bool autocompile_toolchain_available() {
     return is_in_path("gcc") || is_in_path("cc") || is_in_path("clang");
 }
 
+OverlayToolchain::OverlayToolchain(const std::filesystem::path& beside)
+    : folder(beside / "overlay_toolchain") {
+    std::ifstream file(folder / "compiler.txt");
+    std::getline(file, gcc);
+    gcc.erase(gcc.find_last_not_of(" \r\n") + 1);
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(gcc, error)) {
+        gcc.clear();
+    }
+}
+
 bool autocompile_check_toolchain_hash(const std::string& include_folder, uint32_t hash) {
     static constexpr std::string_view NAME = "PSX_OVERLAY_CODEGEN_HASH";
     const std::string header = include_folder + "/overlay_codegen_hash.h";

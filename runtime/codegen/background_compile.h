@@ -4,6 +4,7 @@
 #pragma once
 
 #include <stdint.h>
+#include <filesystem>
 #include <string>
 
 typedef struct CodeProvider {
@@ -33,6 +34,17 @@ const char* overlay_backend_name(OverlayBackend backend);
 OverlayBackend overlay_backend_resolve(const std::string& wanted, bool gcc_available);
 
 bool autocompile_toolchain_available();  // PATH has a C compiler
+
+// The tools that lie beside the program, for code that is compiled later.
+struct OverlayToolchain {
+    std::filesystem::path folder;
+    std::string gcc;  // the one to use instead of the system's; empty: none
+
+    explicit OverlayToolchain(const std::filesystem::path& beside);
+    std::filesystem::path python() const { return folder / "python/bin/python3"; }
+    std::filesystem::path tcc() const { return folder / "tcc/tcc"; }
+    bool has_gcc() const { return !gcc.empty() || autocompile_toolchain_available(); }
+};
 
 // Whether the headers that libraries are compiled with belong to this program. If not, that is the
 // degraded reason.

@@ -208,35 +208,9 @@ const PsxBiosBackend* load_module(const fs::path& path, const Identity* wanted,
 
 // ---- Building ----
 
-struct BiosToolchain {
-    fs::path folder, tcc;  // tcc: empty when there is none
-    std::string gcc;       // the one to use instead of the system's
-    bool uses_gcc = false;
-
-    fs::path python() const { return folder / "python/bin/python3"; }
-    fs::path script() const { return folder / "bios_module_build.py"; }
-};
-
-bool probe_toolchain(const char* base, BiosToolchain* tools) {
-    if (!base || !*base) {
-        return false;
-    }
-    tools->folder = fs::path(base) / "overlay_toolchain";
-    if (!is_file(tools->python()) || !is_file(tools->script()) ||
-        !is_file(tools->folder / "tessarune-bios")) {
-        return false;
-    }
-    if (const fs::path tcc = tools->folder / "tcc/tcc"; is_file(tcc)) {
-        tools->tcc = tcc;
-    }
-    std::ifstream choice(tools->folder / "compiler.txt");
-    std::getline(choice, tools->gcc);
-    tools->gcc.erase(tools->gcc.find_last_not_of(" \r\n") + 1);
-    if (!is_file(tools->gcc)) {
-        tools->gcc.clear();
-    }
-    tools->uses_gcc = !tools->gcc.empty() || autocompile_toolchain_available();
-    return tools->uses_gcc || !tools->tcc.empty();
+bool can_build(const OverlayToolchain& tools) {
+    return is_file(tools.python()) && is_file(tools.folder / "bios_module_build.py") &&
+           is_file(tools.folder / "tessarune-bios") && (tools.has_gcc() || is_file(tools.tcc()));
 }
 
 void report_line(std::string_view line) {
@@ -288,11 +262,12 @@ int run_command(const std::vector<std::string>& arguments) {
     return status >= 128 ? -1 : status;
 }
 
-bool build_module(const BiosToolchain& tools, const char* image, const PsxKnownBiosImage& known,
+bool build_module(const OverlayToolchain& tools, const char* image, const PsxKnownBiosImage& known,
                   const fs::path& module, std::string* error) {
-    const char* compiler = tools.uses_gcc ? "gcc" : "tcc";
+    const bool uses_gcc = tools.has_gcc();
+    const char* compiler = uses_gcc ? "gcc" : "tcc";
     std::vector<std::string> arguments = {
-        tools.python(), tools.script(),
+        tools.python(), tools.folder / "bios_module_build.py",
         "--dump",       image,
         "--toolchain",  tools.folder,
         "--stem",       known.stem,
@@ -300,10 +275,10 @@ bool build_module(const BiosToolchain& tools, const char* image, const PsxKnownB
         "--flavor",     std::to_string(PSX_OVERLAY_CODEGEN_FLAVOR),
         "--arch-abi",   overlay_loader_arch_abi(),
         "--compiler",   compiler};
-    if (tools.uses_gcc && !tools.gcc.empty()) {
+    if (!tools.gcc.empty()) {
         arguments.insert(arguments.end(), {"--gcc", tools.gcc});
-    } else if (!tools.uses_gcc) {
-        arguments.insert(arguments.end(), {"--tcc", tools.tcc});
+    } else if (!uses_gcc) {
+        arguments.insert(arguments.end(), {"--tcc", tools.tcc()});
     }
     note(fmt::format("building {} backend from {} with {} (one-time; this can take a while)",
                      known.stem, image, compiler));
@@ -361,8 +336,8 @@ const PsxBiosBackend* acquire(const char* image, const char* folder, bool build_
         *error = "not built yet";
         return nullptr;
     }
-    BiosToolchain tools;
-    if (!probe_toolchain(folder, &tools)) {
+    const OverlayToolchain tools(folder ? folder : "");
+    if (!folder || !*folder || !can_build(tools)) {
         *error = "no overlay toolchain beside the executable (or no compiler)";
         return nullptr;
     }
@@ -381,8 +356,7 @@ const PsxBiosBackend* acquire(const char* image, const char* folder, bool build_
 }  // namespace
 
 int psx_bios_module_supported(const char* folder) {
-    BiosToolchain tools;
-    return psx_bios_bundled() && probe_toolchain(folder, &tools);
+    return psx_bios_bundled() && folder && *folder && can_build(OverlayToolchain(folder));
 }
 
 const char* psx_bios_module_known_id(uint32_t crc32, uint32_t size) {

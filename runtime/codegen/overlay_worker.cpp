@@ -133,31 +133,16 @@ void open_libraries(const OverlayWorkerInputs& inputs, const fs::path& cache) {
 
 // ---- The compiler ----
 
-struct Toolchain {
-    fs::path folder;
-    bool usable = false;
-    std::string gcc;  // that comes with it; empty: the one in PATH
+OverlayToolchain find_toolchain(const OverlayWorkerInputs& inputs) {
+    const OverlayToolchain own(inputs.folder);
+    return path_exists(own.folder) ? own : OverlayToolchain(inputs.program_folder);
+}
 
-    fs::path python() const { return folder / "python/bin/python3"; }
-};
-
-Toolchain find_toolchain(const OverlayWorkerInputs& inputs) {
-    constexpr char NAME[] = "overlay_toolchain";
-    Toolchain tools{.folder = inputs.folder / NAME};
-    if (!path_exists(tools.folder)) {
-        tools.folder = inputs.program_folder / NAME;
-    }
-    tools.usable =
-        path_exists(tools.python()) &&
-        (environment_switch("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN").value_or(false) ||
-         autocompile_check_toolchain_hash(tools.folder / "include", overlay_loader_codegen_hash()));
-    std::ifstream file(tools.folder / "compiler.txt");
-    std::getline(file, tools.gcc);
-    tools.gcc.erase(tools.gcc.find_last_not_of(" \r\n") + 1);
-    if (!path_exists(tools.gcc)) {
-        tools.gcc.clear();
-    }
-    return tools;
+bool is_usable(const OverlayToolchain& tools) {
+    return path_exists(tools.python()) &&
+           (environment_switch("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN").value_or(false) ||
+            autocompile_check_toolchain_hash(tools.folder / "include",
+                                             overlay_loader_codegen_hash()));
 }
 
 // As one word for the shell.
@@ -169,7 +154,7 @@ std::string shell_word(const fs::path& path) {
     return text + "'";
 }
 
-std::string own_command(const OverlayWorkerInputs& inputs, const Toolchain& tools,
+std::string own_command(const OverlayWorkerInputs& inputs, const OverlayToolchain& tools,
                         OverlayBackend backend, const fs::path& captures, const fs::path& cache) {
     const fs::path config = inputs.game_config.empty() ? "game.toml" : inputs.game_config;
     std::string command =
@@ -183,7 +168,7 @@ std::string own_command(const OverlayWorkerInputs& inputs, const Toolchain& tool
     }
     command += std::string(" --compiler ") + overlay_backend_name(backend);
     if (backend == OverlayBackend::TCC) {
-        command += " --tcc " + shell_word(tools.folder / "tcc/tcc");
+        command += " --tcc " + shell_word(tools.tcc());
     } else if (!tools.gcc.empty()) {
         command += " --gcc " + shell_word(tools.gcc);
     }
@@ -191,8 +176,8 @@ std::string own_command(const OverlayWorkerInputs& inputs, const Toolchain& tool
 }
 
 // Empty when nothing can compile.
-std::string choose_command(const OverlayWorkerInputs& inputs, const Toolchain& tools,
-                           OverlayBackend backend, const fs::path& captures,
+std::string choose_command(const OverlayWorkerInputs& inputs, const OverlayToolchain& tools,
+                           bool usable, OverlayBackend backend, const fs::path& captures,
                            const fs::path& cache) {
     if (const char* command = environment_text("PSX_OVERLAY_AUTOCOMPILE_CMD")) {
         std::puts("tessarune: overlay autocompile command overridden by environment");
@@ -203,7 +188,7 @@ std::string choose_command(const OverlayWorkerInputs& inputs, const Toolchain& t
     if (!configured.empty()) {
         return configured;
     }
-    if (!tools.usable) {
+    if (!usable) {
         if (tcc) {
             std::printf(
                 "tessarune: tcc tier active but no bundled toolchain at %s (overlay gaps -> "
@@ -224,11 +209,11 @@ std::string choose_command(const OverlayWorkerInputs& inputs, const Toolchain& t
 // Returns what the player should know about it, or nothing.
 const char* set_up_compiler(const OverlayWorkerInputs& inputs, const fs::path& captures,
                             const fs::path& cache) {
-    const Toolchain tools = find_toolchain(inputs);
-    const bool gcc = (tools.usable || !inputs.gcc_command.empty()) &&
-                     (autocompile_toolchain_available() || !tools.gcc.empty());
+    const OverlayToolchain tools = find_toolchain(inputs);
+    const bool usable = is_usable(tools);
+    const bool gcc = (usable || !inputs.gcc_command.empty()) && tools.has_gcc();
     const OverlayBackend backend = overlay_backend_resolve(inputs.backend, gcc);
-    const std::string command = choose_command(inputs, tools, backend, captures, cache);
+    const std::string command = choose_command(inputs, tools, usable, backend, captures, cache);
     if (environment_switch("PSX_OVERLAY_AUTOCOMPILE_OFF").value_or(false)) {
         std::puts("tessarune: overlay autocompile disabled by environment");
         return nullptr;
@@ -236,9 +221,8 @@ const char* set_up_compiler(const OverlayWorkerInputs& inputs, const fs::path& c
     if (command.empty()) {
         return nullptr;
     }
-    if (backend == OverlayBackend::TCC && !is_in_path("tcc") &&
-        !path_exists(tools.folder / "tcc/tcc") && inputs.tcc_command.empty() &&
-        !environment_text("PSX_OVERLAY_AUTOCOMPILE_CMD")) {
+    if (backend == OverlayBackend::TCC && !is_in_path("tcc") && !path_exists(tools.tcc()) &&
+        inputs.tcc_command.empty() && !environment_text("PSX_OVERLAY_AUTOCOMPILE_CMD")) {
         return "No C compiler: this game may run slowly until the package gcc is installed";
     }
     const char* folder = environment_text("PSX_OVERLAY_AUTOCOMPILE_CWD");
