@@ -288,7 +288,7 @@ void latency_ring_restamp_input(void);            // the pads were sampled once 
 void latency_ring_set_backend(const char* name);  // 15 characters count
 void latency_ring_set_present_mode(int32_t mode);
 
-// ---- Hooks without a recorder. Callers keep the places, the functions cost nothing ----
+// ---- Hooks without a recorder: nothing needs to call them ----
 
 static inline void* crash_trace_dispatch_ring_get(uint32_t index) {
     (void)index;

@@ -134,7 +134,6 @@ static int run_bios_function(CPUState* cpu, uint32_t pc, uint32_t canonical) {
         return 0;
     }
     g_debug_current_func_addr = canonical;
-    debug_server_trace_dispatch(canonical);
     const uint32_t home = home_address(canonical);
     if (home && (home ^ pc) >> 29) {
         psx_segment_miss_record_kind(pc, home, cpu->gpr[GPR_RA], cpu->gpr[GPR_SP],

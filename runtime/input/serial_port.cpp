@@ -348,7 +348,6 @@ uint32_t sio_read(uint32_t address) {
 
 void sio_write(uint32_t address, uint32_t value) {
     poll_debug_server();
-    debug_server_log_sio_write(address, value);
     sio_tick(0);
     switch (address & 0x1F) {
         case DATA:

@@ -198,9 +198,6 @@ void psx_leave_handler() {
     const uint32_t tcb = psx_sched_current_tcb(handler.cpu);
     finish_record(handler.cpu, handler.record, tcb == handler.tcb);
     count_exception_time(handler.lines, psx_cycle_count - handler.start_cycle);
-    if (tcb != handler.tcb) {
-        debug_server_log_thread_event(30, handler.cpu, handler.tcb, tcb, handler.record->epc);
-    }
     s.holdoff_until = holdoff_after(handler.istat);
     psx_next_service_cycle = 0;  // a VBlank may have waited for this
     psx_interrupts_need_check();
@@ -241,7 +238,6 @@ void psx_restore_state_escape() {
     if (g_psx_in_exception) {
         const Handler& handler = s.handlers[s.handler_count - 1];
         handler.record->state_restores++;
-        debug_server_log_restore_event(1, handler.cpu->pc, 2);
         abandon_calls(handler);
     }
 }

@@ -83,7 +83,6 @@ int switch_in_place(CPUState* cpu, uint32_t current, uint32_t target) {
         psx_save_context_to_tcb(cpu, current, cpu->gpr[GPR_RA]);
     }
     psx_sched_set_current_tcb(cpu, target);
-    debug_server_log_thread_event(8, cpu, current, target, 0);
     if (parity_trace_is_armed()) {
         parity_trace_record(PARITY_YIELD, cpu->pc, cpu->gpr[GPR_RA], cpu->gpr[GPR_SP], target,
                             parity_rw_cb, cpu);
@@ -148,7 +147,6 @@ void resume_thread(CPUState* cpu, uint32_t tcb) {
 void run_guest_thread(void* argument) {
     auto* thread = static_cast<HostThread*>(argument);
     CPUState* const cpu = thread->cpu;
-    debug_server_log_thread_event(10, cpu, thread->tcb, 0, 0);
     psx_sched_set_current_tcb(cpu, thread->tcb);
     const uint32_t pc = psx_restore_context_from_tcb(cpu, thread->tcb);
     refuse_sentinel(pc, thread->tcb, "thread_fiber_entry dispatch");
@@ -156,12 +154,9 @@ void run_guest_thread(void* argument) {
     if (pc) {
         psx_dispatch(cpu, pc);
     }
-    debug_server_log_thread_event(13, cpu, thread->tcb, uint32_t(g_pc0_reason), 0);
-    debug_server_log_thread_event(11, cpu, thread->tcb, 0, 0);
     thread->finished = true;
     if (thread->return_fiber) {
         resume_thread(cpu, thread->return_tcb);
-        debug_server_log_thread_event(12, cpu, thread->tcb, thread->return_tcb, 0);
         psx_fiber_switch(thread->return_fiber);
     }
     trap_crash("BIOS thread fiber returned with no scheduler target");
@@ -190,9 +185,6 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
     if (saves_context(status)) {
         psx_save_context_to_tcb(cpu, current, cpu->gpr[GPR_RA]);
     }
-    if (!comes_back) {
-        debug_server_log_thread_event(6, cpu, current, target, 0);
-    }
 
     if (!waits_on_fiber(cpu, *to)) {
         *to = {.tcb = target, .cpu = cpu, .in_use = true};
@@ -209,7 +201,6 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
     }
     psx_sched_set_current_tcb(cpu, target);
     psx_restore_context_from_tcb(cpu, target);
-    debug_server_log_thread_event(8, cpu, current, target, 0);
 
     const GuestNesting nesting = guest_nesting_take();
     psx_fiber_switch(to->fiber);
@@ -218,7 +209,6 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
     if (comes_back) {
         resume_thread(cpu, current);
     }
-    debug_server_log_thread_event(9, cpu, current, target, 0);
     g_pc0_reason = PC0_REASON_FIBER_RETURNED;
     cpu->pc = 0;
     return THREAD_SWITCH_INLINE;
@@ -260,7 +250,6 @@ void psx_save_context_to_tcb(CPUState* cpu, uint32_t tcb, uint32_t resume_pc) {
     cpu->write32(tcb + TCB_SR, psx_sr_push(cpu->cop0[COP0_SR]));
     cpu->write32(tcb + TCB_CAUSE, cpu->cop0[COP0_CAUSE]);
     record_context(cpu, 0, tcb, resume_pc);
-    debug_server_log_thread_event(1, cpu, tcb, tcb, resume_pc);
 }
 
 uint32_t psx_restore_context_from_tcb(CPUState* cpu, uint32_t tcb) {
@@ -279,7 +268,6 @@ uint32_t psx_restore_context_from_tcb(CPUState* cpu, uint32_t tcb) {
     cpu->gpr[GPR_K0] = resume_pc;  // the kernel's own return jumps through it
     refuse_sentinel(resume_pc, tcb, "restore_context_from_tcb");
     record_context(cpu, 1, tcb, resume_pc);
-    debug_server_log_thread_event(2, cpu, psx_sched_current_tcb(cpu), tcb, resume_pc);
     return resume_pc;
 }
 
@@ -303,13 +291,10 @@ int psx_sched_change_thread(CPUState* cpu, uint32_t target) {
         ds_note_thread_switch();
     }
     const uint32_t current = psx_sched_current_tcb(cpu);
-    debug_server_log_thread_event(3, cpu, current, target, 0);
     if (!psx_tcb_is_valid(cpu, current) || !psx_tcb_is_valid(cpu, target)) {
-        debug_server_log_thread_event(4, cpu, current, target, 0);
         return THREAD_SWITCH_REFUSED;
     }
     if (target == current) {
-        debug_server_log_thread_event(5, cpu, current, target, 0);
         g_pc0_reason = PC0_REASON_SAME_THREAD;
         cpu->pc = 0;
         return THREAD_SWITCH_INLINE;
@@ -318,7 +303,6 @@ int psx_sched_change_thread(CPUState* cpu, uint32_t target) {
         render_pass_leave("change to another guest thread");
     }
     if (psx_tcb_state(cpu, target) != TCB_STATUS_USED) {
-        debug_server_log_thread_event(7, cpu, current, target, 0);
         return THREAD_SWITCH_REFUSED;
     }
     if (overlay_loader_shadow_native_thread_switch_bail()) {

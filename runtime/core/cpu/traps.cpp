@@ -52,8 +52,6 @@ int return_to_current_thread(CPUState* cpu) {
 
 int change_thread(CPUState* cpu, uint32_t target) {
     const bool in_handler = psx_get_in_exception();
-    debug_server_log_thread_event(in_handler ? 24 : 20, cpu, psx_sched_current_tcb(cpu), target,
-                                  cpu->pc);
     if (in_handler) {
         return return_to_current_thread(cpu);
     }

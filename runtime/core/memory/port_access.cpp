@@ -165,9 +165,7 @@ uint32_t read(uint32_t phys) {
         return 0;
     }
     begin_read(phys);
-    const T value = T(decode_read<T>(phys));
-    debug_server_trace_mmio_read(phys, value, sizeof(T));
-    return value;
+    return T(decode_read<T>(phys));
 }
 
 void acknowledge_interrupts(uint32_t keep) {
@@ -216,7 +214,6 @@ template <typename T>
 void write(uint32_t phys, uint32_t value) {
     constexpr uint32_t WIDTH = sizeof(T);
     begin_write(phys);
-    debug_server_trace_mmio_write(phys, value, WIDTH);
     if constexpr (WIDTH == 4) {
         if (phys == PORT_GP0) {
             gpu_set_gp0_source(gp0_source());
