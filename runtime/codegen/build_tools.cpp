@@ -36,7 +36,7 @@ bool runs(const std::string& program) {
 
 // The first of these commands that is there; empty: none.
 std::string first_command(std::initializer_list<const char*> commands) {
-    const auto found = std::find_if(commands.begin(), commands.end(), is_in_path);
+    const auto found = std::ranges::find_if(commands, is_in_path);
     return found == commands.end() ? "" : *found;
 }
 

@@ -14,6 +14,7 @@
 
 #include "core/code/executed_code.h"
 #include "core/memory/memory_bus.h"
+#include "support/checksums.h"
 #include "support/file_reader.h"
 #include "support/json_text.h"
 #include "support/replace_file.h"
@@ -121,15 +122,6 @@ void append_record(std::string& text, const CapturedRun& run) {
     text += "},\n    \"function_entry_pcs\": [],\n    \"seeds\": ";
     append_addresses(text, run, PSX_KSEG0, Run::ENTERED, Run::ENTERED);
     text += "\n  }";
-}
-
-// FNV-1a, from a beginning of its own.
-uint64_t hash_of(const std::string& text) {
-    uint64_t hash = 0x14650FB0739D0383;
-    for (const char c : text) {
-        hash = (hash ^ uint8_t(c)) * 0x100000001B3;
-    }
-    return hash;
 }
 
 // ---- The files ----
@@ -293,7 +285,7 @@ std::string capture_text(const CaptureSnapshot& snapshot) {
 
 uint64_t write_and_commit_snapshot(const CaptureSnapshot& snapshot, const char* reason) {
     const std::string text = capture_text(snapshot);
-    const uint64_t hash = hash_of(text);
+    const uint64_t hash = fnv_bytes(text.data(), text.size());
     const std::lock_guard lock(s.commit);
     const bool kept = keep(text, hash);
     const bool latest = replace_latest(text, snapshot.serial);

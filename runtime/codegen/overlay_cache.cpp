@@ -89,8 +89,7 @@ std::vector<OverlayCacheFile> psx_overlay_posix_scan_cache_dir(
             files.push_back(std::move(file));
         }
     }
-    std::sort(files.begin(), files.end(),
-              [](const OverlayCacheFile& a, const OverlayCacheFile& b) { return a.path < b.path; });
+    std::ranges::sort(files, {}, &OverlayCacheFile::path);
     return files;
 }
 

@@ -225,17 +225,16 @@ enum {
 void note_probe(int32_t chosen, uint32_t physical) {
     const auto& all = g_overlays.candidates;
     const OverlayCandidate* const found = chosen < 0 ? nullptr : &all[size_t(chosen)];
-    s.probe = {
-        .pc = physical,
-        .count = s.probe.count + 1,
-        .chosen_address = found ? found->entry : 0,
-        .chosen_index = chosen,
-        .chosen_ranges = found ? int(found->code->range_count) : -1,
-        .crc_matched = found ? 1 : -1,
-        .outcome = found ? PROBE_PENDING : PROBE_NOTHING_THERE,
-        .in_range = int(std::count_if(all.begin(), all.end(), [=](const OverlayCandidate& c) {
-            return !c.disabled && overlay_code_contains(*c.code, physical);
-        }))};
+    s.probe = {.pc = physical,
+               .count = s.probe.count + 1,
+               .chosen_address = found ? found->entry : 0,
+               .chosen_index = chosen,
+               .chosen_ranges = found ? int(found->code->range_count) : -1,
+               .crc_matched = found ? 1 : -1,
+               .outcome = found ? PROBE_PENDING : PROBE_NOTHING_THERE,
+               .in_range = int(std::ranges::count_if(all, [=](const OverlayCandidate& c) {
+                   return !c.disabled && overlay_code_contains(*c.code, physical);
+               }))};
 }
 
 int dispatch(CPUState* cpu, uint32_t pc, uint32_t segment, uint32_t physical) {

@@ -38,14 +38,12 @@ bool is_same(const OverlayManifestRecord& a, const OverlayManifestRecord& b) {
 
 bool is_known_pair(int tier, const OverlayManifest& manifest) {
     return manifest.has_pair_id && manifest.provenance != -1 &&
-           std::any_of(g_overlays.loaded_pairs.begin(), g_overlays.loaded_pairs.end(),
-                       [&](const OverlayLoadedPair& pair) {
-                           return pair.tier == tier && pair.provenance == manifest.provenance &&
-                                  pair.pair_id == manifest.pair_id &&
-                                  std::equal(pair.records.begin(), pair.records.end(),
-                                             manifest.records.begin(), manifest.records.end(),
-                                             is_same);
-                       });
+           std::ranges::any_of(g_overlays.loaded_pairs, [&](const OverlayLoadedPair& pair) {
+               return pair.tier == tier && pair.provenance == manifest.provenance &&
+                      pair.pair_id == manifest.pair_id &&
+                      std::equal(pair.records.begin(), pair.records.end(), manifest.records.begin(),
+                                 manifest.records.end(), is_same);
+           });
 }
 
 void remember_pair(int tier, const OverlayManifest& manifest) {

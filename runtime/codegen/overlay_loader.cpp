@@ -421,13 +421,12 @@ void overlay_loader_discard_prepared(OverlayPublished* published) {
 }
 
 int overlay_loader_has_cached_crc(uint32_t region, uint32_t crc) {
-    return std::any_of(
-        g_overlays.cache.begin(), g_overlays.cache.end(), [=](const OverlayCacheEntry& entry) {
-            const auto begin = g_overlays.lazy.begin() + entry.first_record;
-            return entry.is_indexed && !entry.has_failed && entry.file.region == region &&
-                   entry.file.crc == crc && entry.is_complete() &&
-                   std::all_of(begin, begin + entry.record_count, [](OverlayLazyRecord& record) {
-                       return overlay_code_matches(*record.code);
-                   });
-        });
+    return std::ranges::any_of(g_overlays.cache, [=](const OverlayCacheEntry& entry) {
+        const auto begin = g_overlays.lazy.begin() + entry.first_record;
+        return entry.is_indexed && !entry.has_failed && entry.file.region == region &&
+               entry.file.crc == crc && entry.is_complete() &&
+               std::all_of(begin, begin + entry.record_count, [](OverlayLazyRecord& record) {
+                   return overlay_code_matches(*record.code);
+               });
+    });
 }

@@ -22,7 +22,7 @@ class Parser {
   public:
     void line(std::string_view text) {
         const size_t length = std::min(text.find('\r'), text.size());
-        broken_ |= length > LONGEST_LINE || std::any_of(text.begin(), text.end(), [](char c) {
+        broken_ |= length > LONGEST_LINE || std::ranges::any_of(text, [](char c) {
                        return c == '\0' || (uint8_t(c) & 0x80) != 0;
                    });
         if (text.ends_with('\r')) {
@@ -52,8 +52,8 @@ class Parser {
             broken_ |= !lies_in_its_ranges(record);
             entries.push_back(psx_physical(record.entry));
         }
-        std::sort(entries.begin(), entries.end());
-        broken_ |= std::adjacent_find(entries.begin(), entries.end()) != entries.end();
+        std::ranges::sort(entries);
+        broken_ |= std::ranges::adjacent_find(entries) != entries.end();
         if (broken_ || entries.empty() || !man_structurally_valid(result_.records.back())) {
             return {};
         }

@@ -254,8 +254,8 @@ void record(OverlayCandidate& candidate, const ShadowDivergence& divergence,
         overlay_regs_snap(&s.first.native, &s.native);
         overlay_regs_snap(&s.first.interpreted, &interpreted);
     }
-    const auto of_this = std::count_if(
-        s.records.begin(), s.records.end(),
+    const auto of_this = std::ranges::count_if(
+        s.records,
         [&candidate](const ShadowDivergence& one) { return one.entry == candidate.entry; });
     if (s.records.size() < MOST_RECORDS && size_t(of_this) < MOST_RECORDS_OF_ONE) {
         s.records.push_back(divergence);

@@ -51,10 +51,9 @@ constexpr size_t MOST_OWN_CHANGES = 64;
 constexpr uint32_t LONGEST_REACH = 256;  // bytes
 
 bool changes_own_block(const OverlayCode& code) {
-    return std::any_of(
-        s_own_changes.begin(), s_own_changes.end(), [&code](const OwnChange& change) {
-            return overlay_code_contains(code, change.pc) && fetch_word(change.pc) == change.word;
-        });
+    return std::ranges::any_of(s_own_changes, [&code](const OwnChange& change) {
+        return overlay_code_contains(code, change.pc) && fetch_word(change.pc) == change.word;
+    });
 }
 
 enum class Branch { NONE, JUMPS, REFUSED };
@@ -200,7 +199,7 @@ void overlay_loader_note_changed_instruction(uint32_t physical) {
     }
     const OwnChange change = {pc, fetch_word(pc)};
     if (s_own_changes.size() < MOST_OWN_CHANGES &&
-        std::find(s_own_changes.begin(), s_own_changes.end(), change) == s_own_changes.end()) {
+        std::ranges::find(s_own_changes, change) == s_own_changes.end()) {
         s_own_changes.push_back(change);
         overlay_loader_note_code_write();
     }
@@ -354,8 +353,7 @@ class Search {
 void remember_region(uint32_t start) {
     constexpr size_t MOST_REGIONS = 256;
     std::vector<uint32_t>& regions = g_overlays.regions;
-    if (regions.size() < MOST_REGIONS &&
-        std::find(regions.begin(), regions.end(), start) == regions.end()) {
+    if (regions.size() < MOST_REGIONS && std::ranges::find(regions, start) == regions.end()) {
         regions.push_back(start);
     }
 }

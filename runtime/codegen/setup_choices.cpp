@@ -108,7 +108,7 @@ void host_update_disc_set(const fs::path& game_config, BrannicLauncherProgress p
     const fs::path script = s.cli.parent_path() / "tools/new_project_layout/update_disc_set.py";
     const auto& discs = s.wizard_discs;
     if (discs.size() < 2 || s.python.empty() || !is_file(script) ||
-        std::find(discs.begin(), discs.end(), "") != discs.end()) {
+        std::ranges::find(discs, "") != discs.end()) {
         return;
     }
     std::vector<std::string> arguments = {s.python, script, "--game-toml", game_config};

@@ -468,8 +468,7 @@ fs::path game_config_for(const std::string& disc) {
         return s.made_config;
     }
     const auto& set = s.configured_discs;
-    const bool of_this_game =
-        disc == s.start.disc || std::find(set.begin(), set.end(), disc) != set.end();
+    const bool of_this_game = disc == s.start.disc || std::ranges::find(set, disc) != set.end();
     return s.start.game_config.empty() || !of_this_game ? s.game_config
                                                         : fs::path(s.start.game_config);
 }

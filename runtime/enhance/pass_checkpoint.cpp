@@ -24,6 +24,7 @@
 #include "guest/dispatch_state.h"
 #include "mods/mod_hooks.h"
 #include "state/state_sections.h"
+#include "support/checksums.h"
 
 namespace {
 
@@ -87,9 +88,9 @@ struct Checkpoint {
 } s;
 
 struct Hash {
-    uint64_t value = 0x14650FB0739D0383;
+    uint64_t value = FNV_START;
 
-    void add(uint64_t word) { value = (value ^ word) * 0x100000001B3; }
+    void add(uint64_t word) { value = fnv_add(value, word); }
     void add(const void* data, size_t size) {
         const uint8_t* from = static_cast<const uint8_t*>(data);
         for (; size >= 8; from += 8, size -= 8) {

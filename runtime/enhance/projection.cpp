@@ -11,6 +11,7 @@
 #include "core/time/frozen_time.h"
 #include "enhance/motion_sets.h"
 #include "enhance/pass_plan.h"
+#include "support/checksums.h"
 
 int (*g_psx_projection_command)(CPUState* cpu, uint32_t command);
 
@@ -28,12 +29,9 @@ struct Question {
     bool operator==(const Question&) const = default;
 
     uint64_t key() const {
-        uint64_t hash = 0x14650FB0739D0383;
-        const auto add = [&hash](uint32_t word) { hash = (hash ^ word) * 0x100000001B3; };
-        add(site);
-        add(command);
+        uint64_t hash = fnv_add(fnv_add(FNV_START, site), command);
         for (int i = 0; i < ((command & 0x3F) == PROJECT_THREE ? 6 : 2); ++i) {
-            add(vertices[i]);
+            hash = fnv_add(hash, vertices[i]);
         }
         return hash;
     }

@@ -1,6 +1,7 @@
 #include "gpu/draw_command.h"
 
 #include "gpu/gp0_commands.h"
+#include "support/checksums.h"
 
 namespace {
 
@@ -112,9 +113,9 @@ bool draw_decode(const uint32_t* words, const DrawContext& context, DrawCommand&
 }
 
 uint64_t draw_hash_words(const uint32_t* words, int count) {
-    uint64_t hash = 0x14650FB0739D0383 ^ uint64_t(count);
+    uint64_t hash = FNV_START ^ uint64_t(count);
     for (int i = 0; i < count; ++i) {
-        hash = (hash ^ words[i]) * 0x100000001B3;
+        hash = fnv_add(hash, words[i]);
         hash ^= hash >> 32;
     }
     return hash;

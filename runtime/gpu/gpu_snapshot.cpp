@@ -12,6 +12,7 @@
 #include "gpu/renderer_table.h"
 #include "gpu/vblank.h"
 #include "support/bytes.h"
+#include "support/checksums.h"
 
 namespace {
 
@@ -171,10 +172,5 @@ uint64_t gpu_pass_state_hash() {
     if (!gpu_snapshot_write(section)) {
         return 0;
     }
-    constexpr uint64_t PRIME = 0x100000001B3;
-    uint64_t hash = 0x14650FB0739D0383;
-    for (uint8_t byte : section) {
-        hash = (hash ^ byte) * PRIME;
-    }
-    return (hash ^ g_gpustat_poll_count) * PRIME;
+    return fnv_add(fnv_bytes(section, sizeof section), g_gpustat_poll_count);
 }

@@ -172,8 +172,8 @@ void redirect_record(uint64_t record, uint32_t lba, uint32_t size) {
     store_both_ways(bytes.data() + 8, size);
     const uint64_t offset = record + RECORD_EXTENT;
     auto& patches = runtime_mods().derived_disc_patches;
-    const auto old = std::find_if(patches.begin(), patches.end(),
-                                  [=](const auto& patch) { return patch.offset == offset; });
+    const auto old =
+        std::ranges::find_if(patches, [=](const auto& patch) { return patch.offset == offset; });
     if (old != patches.end()) {
         old->bytes = std::move(bytes);
     } else {

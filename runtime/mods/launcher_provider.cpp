@@ -101,14 +101,14 @@ ModPackageRef package_named(const char* id) {
 }
 
 bool has_enabled_feature(const ModPackage& package) {
-    return std::any_of(package.features.begin(), package.features.end(), [&](const ModFeature& f) {
+    return std::ranges::any_of(package.features, [&](const ModFeature& f) {
         return manager().feature_enabled(package.id, f.id);
     });
 }
 
 bool is_in_use(const ModPackage& package) {
     return has_enabled_feature(package) ||
-           std::any_of(package.features.begin(), package.features.end(), [&](const ModFeature& f) {
+           std::ranges::any_of(package.features, [&](const ModFeature& f) {
                return view().implicit.contains(package.id + "/" + f.id);
            });
 }
@@ -243,8 +243,7 @@ int choice_get(void*, const char* id, const char* option, int index,
     if (!package) {
         return 0;
     }
-    const auto found = std::find_if(package->options.begin(), package->options.end(),
-                                    [&](const ModOption& entry) { return entry.id == option; });
+    const auto found = std::ranges::find(package->options, option, &ModOption::id);
     return fill_choice(found == package->options.end() ? nullptr : &*found, index, out);
 }
 

@@ -324,8 +324,9 @@ void read_manifest_overlays(const TomlTable& manifest, ModPackage& package) {
         package.overlays.push_back(read_overlay(entry, package, int64_t(package.overlays.size())));
     }
     demand(package.overlays.empty() ||
-               std::all_of(package.targets.begin(), package.targets.end(),
-                           [](const ModTarget& t) { return valid_sha256_text(t.disc_sha256); }),
+               std::ranges::all_of(
+                   package.targets,
+                   [](const ModTarget& t) { return valid_sha256_text(t.disc_sha256); }),
            "feature disc overlays require an exact disc_sha256 on every [[target]]");
 }
 

@@ -24,9 +24,8 @@ std::vector<ModAuthorLink> read_author_links(const TomlTable& manifest) {
     std::vector<ModAuthorLink> links;
     for (const TomlTable& entry : manifest.tables("author_link")) {
         const ModAuthorLink link{entry.required_text("name"), entry.required_text("url")};
-        const bool known = std::any_of(links.begin(), links.end(), [&](const ModAuthorLink& other) {
-            return other.name == link.name;
-        });
+        const bool known = std::ranges::any_of(
+            links, [&](const ModAuthorLink& other) { return other.name == link.name; });
         demand(!link.name.empty() && !known, "empty or duplicate author link name");
         demand(valid_web_url(link.url), "author link URL must use http or https");
         links.push_back(link);
@@ -95,8 +94,8 @@ void read_relations(const TomlTable& manifest, ModPackage& package) {
     }
 
     take(package.conflicts, manifest.texts("conflicts"));
-    demand(std::all_of(package.conflicts.begin(), package.conflicts.end(),
-                       [](const std::string& id) { return valid_mod_id(id); }),
+    demand(std::ranges::all_of(package.conflicts,
+                               [](const std::string& id) { return valid_mod_id(id); }),
            "invalid conflict id");
 }
 
@@ -387,11 +386,10 @@ void mark_host_only_features(ModPackage& package) {
             continue;
         }
         const auto owns = owned_by(feature.id);
-        if (host_only != plugins ||
-            std::any_of(package.patches.begin(), package.patches.end(), owns) ||
-            std::any_of(package.overlays.begin(), package.overlays.end(), owns) ||
-            std::any_of(package.resources.begin(), package.resources.end(), owns) ||
-            std::any_of(package.requirements.begin(), package.requirements.end(), owns)) {
+        if (host_only != plugins || std::ranges::any_of(package.patches, owns) ||
+            std::ranges::any_of(package.overlays, owns) ||
+            std::ranges::any_of(package.resources, owns) ||
+            std::ranges::any_of(package.requirements, owns)) {
             throw std::runtime_error("feature " + feature.id +
                                      ": a netplay = \"host_only\" plugin's feature may contribute "
                                      "nothing but host_only plugins");
@@ -471,7 +469,7 @@ ModConditions read_conditions(const TomlTable& entry, const ModPackage& package,
 void refuse_unknown_fields(const TomlTable& table, std::initializer_list<std::string_view> known,
                            const char* message) {
     for (const std::string& key : table.keys()) {
-        demand(std::find(known.begin(), known.end(), key) != known.end(), message + key);
+        demand(std::ranges::find(known, key) != known.end(), message + key);
     }
 }
 

@@ -18,7 +18,7 @@ bool is_control(char c) {
 }
 
 bool parse_part(std::string_view text, int64_t& value) {
-    return std::all_of(text.begin(), text.end(), ascii_is_digit) && parse_number(text, &value);
+    return std::ranges::all_of(text, ascii_is_digit) && parse_number(text, &value);
 }
 
 int sign_of(int value) {
@@ -47,14 +47,14 @@ bool valid_mod_id(std::string_view text) {
         return (c >= 'a' && c <= 'z') || ascii_is_digit(c) || c == '.' || c == '_' || c == '-';
     };
     return !text.empty() && text.size() <= MAX_ID_BYTES && text.front() != '.' &&
-           text.back() != '.' && std::all_of(text.begin(), text.end(), allowed);
+           text.back() != '.' && std::ranges::all_of(text, allowed);
 }
 
 SemanticVersion parse_semver(std::string_view text) {
     SemanticVersion version;
     // The version names the package's folder, so that a path in it would lead anywhere.
     const auto unfit = [](char c) { return c == '/' || c == '\\' || is_control(c); };
-    if (std::any_of(text.begin(), text.end(), unfit)) {
+    if (std::ranges::any_of(text, unfit)) {
         return version;
     }
     if (const size_t dash = text.find('-'); dash != std::string_view::npos) {
@@ -92,14 +92,14 @@ bool valid_web_url(std::string_view text) {
 }
 
 bool valid_sha256_text(std::string_view text) {
-    return text.size() == 64 && std::all_of(text.begin(), text.end(), [](char c) {
+    return text.size() == 64 && std::ranges::all_of(text, [](char c) {
                return ascii_is_digit(c) || (c >= 'a' && c <= 'f');
            });
 }
 
 bool safe_archive_name(std::string_view name) {
     if (name.empty() || name.size() > MAX_ARCHIVE_NAME_BYTES || name[0] == '/' || name[0] == '\\' ||
-        std::any_of(name.begin(), name.end(), is_control)) {
+        std::ranges::any_of(name, is_control)) {
         return false;
     }
     const char drive = char(name[0] | 0x20);
@@ -107,7 +107,7 @@ bool safe_archive_name(std::string_view name) {
         return false;
     }
     const std::filesystem::path normal = std::filesystem::path(name).lexically_normal();
-    return std::none_of(normal.begin(), normal.end(), [](const std::filesystem::path& part) {
+    return std::ranges::none_of(normal, [](const std::filesystem::path& part) {
         return part.empty() || part == "." || part == "..";
     });
 }
@@ -166,8 +166,8 @@ bool valid_option_value(const ModOption& option, std::string_view value) {
         case ModOptionType::BOOLEAN:
             return value == "true" || value == "false";
         case ModOptionType::CHOICE:
-            return std::any_of(option.choices.begin(), option.choices.end(),
-                               [&](const ModChoice& choice) { return choice.value == value; });
+            return std::ranges::any_of(
+                option.choices, [&](const ModChoice& choice) { return choice.value == value; });
         case ModOptionType::INTEGER:
             return parse_canonical_int64(value, number) && number >= option.min &&
                    number <= option.max && option.step > 0 &&

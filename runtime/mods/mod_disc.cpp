@@ -383,8 +383,8 @@ int mod_runtime_read_disc_extent(uint32_t lba, int raw, uint8_t* sector, int cap
         return 1;
     }
     const auto time = disc_time(int64_t(lba) + LEAD_IN_FRAMES);
-    std::copy(SECTOR_SYNC.begin(), SECTOR_SYNC.end(), sector);
-    std::copy(time.begin(), time.end(), sector + SECTOR_SYNC.size());
+    std::ranges::copy(SECTOR_SYNC, sector);
+    std::ranges::copy(time, sector + SECTOR_SYNC.size());
     sector[15] = 2;
     std::memcpy(sector + RAW_HEADER_BYTES, stored, STORED_BYTES);
     return 1;

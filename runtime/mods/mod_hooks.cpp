@@ -77,16 +77,13 @@ ArmedHooks& armed() {
 
 template <typename Hook>
 void sort_by_address(std::vector<Hook>& hooks) {
-    std::stable_sort(hooks.begin(), hooks.end(),
-                     [](const Hook& a, const Hook& b) { return a.address < b.address; });
+    std::ranges::stable_sort(hooks, {}, &Hook::address);
 }
 
 template <typename Hook>
 const Hook* first_at(const std::vector<Hook>& hooks, uint32_t address) {
     const uint32_t phys = psx_physical(address);
-    const auto hook = std::lower_bound(
-        hooks.begin(), hooks.end(), phys,
-        [](const Hook& candidate, uint32_t wanted) { return candidate.address < wanted; });
+    const auto hook = std::ranges::lower_bound(hooks, phys, {}, &Hook::address);
     return hook != hooks.end() && hook->address == phys ? &*hook : nullptr;
 }
 
@@ -121,9 +118,7 @@ int return_to_caller(CPUState* cpu) {
 
 auto find_replacement(uint32_t address) {
     auto& all = armed().replacements;
-    return std::find_if(all.begin(), all.end(), [=](const FunctionReplacement& replacement) {
-        return replacement.address == psx_physical(address);
-    });
+    return std::ranges::find(all, psx_physical(address), &FunctionReplacement::address);
 }
 
 // ---- Function entries ----

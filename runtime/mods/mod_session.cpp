@@ -107,9 +107,9 @@ void offer_texture_folders() {
 }
 
 bool switches_anything_on(const ModSelection& selection) {
-    return selection.enabled ||
-           std::any_of(selection.features.begin(), selection.features.end(),
-                       [](const auto& feature) { return feature.second.enabled; });
+    return selection.enabled || std::ranges::any_of(selection.features, [](const auto& feature) {
+               return feature.second.enabled;
+           });
 }
 
 void report_catalog() {

@@ -46,9 +46,7 @@ Registry& registry() {
 
 bool add_section(Section section) {
     auto& sections = registry().sections;
-    const auto place =
-        std::lower_bound(sections.begin(), sections.end(), section.id,
-                         [](const Section& other, const std::string& id) { return other.id < id; });
+    const auto place = std::ranges::lower_bound(sections, section.id, {}, &Section::id);
     if (sections.size() == MOST_SECTIONS || (place != sections.end() && place->id == section.id)) {
         return false;
     }
@@ -120,8 +118,7 @@ bool parse(const uint8_t* block, uint32_t size, std::vector<Record>& records) {
         const uint8_t* at = block + (size - in.remaining());
         const std::string id(reinterpret_cast<const char*>(at), name_length);
         const auto& sections = registry().sections;
-        const auto section = std::find_if(sections.begin(), sections.end(),
-                                          [&](const Section& other) { return other.id == id; });
+        const auto section = std::ranges::find(sections, id, &Section::id);
         if (id <= last || section == sections.end() || section_version == 0 ||
             section->calls.version != section_version ||
             (!section->is_guard && !section->is_live())) {
@@ -203,8 +200,7 @@ int psx_mod_register_snapshot_loaded_observer(const char* id,
                                               void (*loaded)(const uint8_t*, uint32_t)) {
     auto& observers = registry().observers;
     if (!id || !TessaruneV4::valid_mod_id(id) || !loaded || observers.size() == MOST_SECTIONS ||
-        std::any_of(observers.begin(), observers.end(),
-                    [=](const Observer& other) { return other.id == id; })) {
+        std::ranges::any_of(observers, [=](const Observer& other) { return other.id == id; })) {
         return 0;
     }
     observers.push_back({id, loaded});
@@ -213,7 +209,7 @@ int psx_mod_register_snapshot_loaded_observer(const char* id,
 
 int psx_mod_snapshot_ready() {
     const auto& sections = registry().sections;
-    return std::all_of(sections.begin(), sections.end(), [](const Section& section) {
+    return std::ranges::all_of(sections, [](const Section& section) {
         return !section.calls.ready || !section.is_live() || section.calls.ready();
     });
 }
@@ -232,7 +228,7 @@ int psx_mod_snapshot_layout_cookie_matches(uint32_t cookie) {
                 sections.push_back(guards[i]);
             }
         }
-        std::sort(sections.begin(), sections.end());  // all stand in one list, sorted by id
+        std::ranges::sort(sections);  // all stand in one list, sorted by id
         if (cookie_of(sections) == cookie) {
             return 1;
         }
@@ -269,8 +265,7 @@ int psx_mod_snapshot_capture(uint8_t** block, uint32_t* size) {
 
 int psx_mod_snapshot_validate(const uint8_t* block, uint32_t size) {
     std::vector<Record> records;
-    return parse(block, size, records) &&
-           std::all_of(records.begin(), records.end(), [](const Record& record) {
+    return parse(block, size, records) && std::ranges::all_of(records, [](const Record& record) {
                return record.section->calls.validate(record.payload, record.size) != 0;
            });
 }
@@ -296,7 +291,7 @@ void psx_mod_snapshot_notify_loaded(const uint8_t* state, uint32_t size) {
     std::vector<void (*)(const uint8_t*, uint32_t)> called;
     for (const Observer& observer : registry().observers) {
         if (mod_runtime_snapshot_package_active(observer.id.c_str()) &&
-            std::find(called.begin(), called.end(), observer.loaded) == called.end()) {
+            std::ranges::find(called, observer.loaded) == called.end()) {
             called.push_back(observer.loaded);
             observer.loaded(state, size);
         }

@@ -193,8 +193,8 @@ bool follow_offer(const PsxLobbyMatchCaps& offer, std::string* error) {
         }
     }
     const auto offered = offered_mods(offer);
-    return std::all_of(offered.begin(), offered.end(),
-                       [error](const PsxLobbyMod* entry) { return follow_entry(*entry, error); });
+    return std::ranges::all_of(
+        offered, [error](const PsxLobbyMod* entry) { return follow_entry(*entry, error); });
 }
 
 // What a commit for a match may have changed when it fails.
@@ -235,8 +235,7 @@ std::set<std::string> mod_runtime_netplay_view_features(const ModResolution& pla
         const auto derives = [&](const ModResolution::DerivedDisc& disc) {
             return name.starts_with(disc.package + "/");
         };
-        return shared.contains(name) ||
-               std::any_of(plan.derived_discs.begin(), plan.derived_discs.end(), derives);
+        return shared.contains(name) || std::ranges::any_of(plan.derived_discs, derives);
     });
     return features;
 }
@@ -669,8 +668,7 @@ bool mod_runtime_netplay_view_active() {
 bool mod_runtime_netplay_input_active() {
     const auto& plugins = mods().committed_plan.plugins;
     return mods().own_view_only && mods().committed_plan.ok &&
-           std::any_of(plugins.begin(), plugins.end(),
-                       [](const Plugin& plugin) { return plugin.input; });
+           std::ranges::any_of(plugins, [](const Plugin& plugin) { return plugin.input; });
 }
 
 }  // namespace TessaruneV4

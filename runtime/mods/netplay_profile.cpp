@@ -29,8 +29,8 @@ bool given(const char* text) {
 
 // Absent texts are fine, empty ones are not.
 bool all_or_none(std::initializer_list<const char*> texts) {
-    return std::all_of(texts.begin(), texts.end(), given) ||
-           std::all_of(texts.begin(), texts.end(), [](const char* text) { return !text; });
+    return std::ranges::all_of(texts, given) ||
+           std::ranges::all_of(texts, [](const char* text) { return !text; });
 }
 
 bool is_consistent(const PSXModNetplayProfile& profile) {

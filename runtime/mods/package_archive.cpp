@@ -91,7 +91,7 @@ ZipEntry read_entry(const std::vector<uint8_t>& archive, uint64_t& at) {
     entry.local_header_offset = word_at(archive, record + 42);
     const auto name = archive.begin() + ptrdiff_t(record + CENTRAL_BYTES);
     entry.name.assign(name, name + ptrdiff_t(name_size));
-    std::replace(entry.name.begin(), entry.name.end(), '\\', '/');
+    std::ranges::replace(entry.name, '\\', '/');
     entry.directory = entry.name.ends_with('/');
     demand(safe_archive_name(
                std::string_view(entry.name).substr(0, entry.name.size() - entry.directory)),

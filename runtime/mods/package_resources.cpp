@@ -28,7 +28,7 @@ bool ModPackageManager::set_generated_feature_resource_default(const std::string
         relative.has_root_path()) {
         return mod_failure(error, "invalid generated resource default");
     }
-    if (std::any_of(relative.begin(), relative.end(), [](const fs::path& part) {
+    if (std::ranges::any_of(relative, [](const fs::path& part) {
             return part.empty() || part == "." || part == "..";
         })) {
         return mod_failure(error, "generated resource default must stay relative to mods root");
@@ -127,10 +127,10 @@ struct Preparation {
     void check_outputs(const std::map<std::string, fs::path>& outputs) const {
         const std::vector<const ModResource*> declared = resources(false);
         for (const auto& [id, path] : outputs) {
-            demand(std::any_of(declared.begin(), declared.end(),
-                               [&id = id](const ModResource* resource) {
-                                   return resource->id == id && !resource->sha256.empty();
-                               }),
+            demand(std::ranges::any_of(declared,
+                                       [&id = id](const ModResource* resource) {
+                                           return resource->id == id && !resource->sha256.empty();
+                                       }),
                    "preparer returned an undeclared or unverified output");
         }
         for (const ModResource* resource : declared) {
@@ -152,7 +152,7 @@ struct Preparation {
 };
 
 bool targets_game(const ModPackage& package, const std::string& game_id) {
-    return std::any_of(package.targets.begin(), package.targets.end(), [&](const ModTarget& t) {
+    return std::ranges::any_of(package.targets, [&](const ModTarget& t) {
         return t.game_id == "*" || t.game_id == game_id;
     });
 }

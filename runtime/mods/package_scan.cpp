@@ -25,7 +25,7 @@ std::vector<fs::path> folders_in(const fs::path& folder, std::error_code& code) 
             folders.push_back(entries->path());
         }
     }
-    std::sort(folders.begin(), folders.end());
+    std::ranges::sort(folders);
     return folders;
 }
 
@@ -58,7 +58,7 @@ void scan_version(ModPackageManager& manager, const fs::path& folder, ModPackage
         return;
     }
     const std::vector<std::string>& excluded = manager.excluded_package_ids;
-    if (std::find(excluded.begin(), excluded.end(), package->id) != excluded.end() ||
+    if (std::ranges::find(excluded, package->id) != excluded.end() ||
         (!manager.developer_mode && !strip_developer_features(*package))) {
         return;
     }
@@ -72,11 +72,10 @@ void scan_version(ModPackageManager& manager, const fs::path& folder, ModPackage
     }
     package->origin = origin;
     auto& versions = manager.catalog[package->id];
-    package->overrides_bundled =
-        origin == ModPackageOrigin::INSTALLED &&
-        std::any_of(versions.begin(), versions.end(), [](const auto& version) {
-            return version.second->origin == ModPackageOrigin::BUNDLED;
-        });
+    package->overrides_bundled = origin == ModPackageOrigin::INSTALLED &&
+                                 std::ranges::any_of(versions, [](const auto& version) {
+                                     return version.second->origin == ModPackageOrigin::BUNDLED;
+                                 });
     versions[package->version] = std::move(package);
 }
 
@@ -168,7 +167,7 @@ void migrate_legacy_root(ModPackageManager& manager) {
 bool strip_features(ModPackage& package, const std::vector<std::string>& features) {
     if (!features.empty()) {
         const auto belongs = [&](const std::string& feature) {
-            return std::find(features.begin(), features.end(), feature) != features.end();
+            return std::ranges::find(features, feature) != features.end();
         };
         const auto owned = [&](const auto& entry) { return belongs(entry.feature); };
         std::erase_if(package.features, [&](const ModFeature& f) { return belongs(f.id); });
@@ -242,7 +241,7 @@ bool ModPackageManager::scan() {
 namespace {
 
 bool has_enabled_feature(const ModPackage& package, const ModSelection& selection) {
-    return std::any_of(package.features.begin(), package.features.end(), [&](const ModFeature& f) {
+    return std::ranges::any_of(package.features, [&](const ModFeature& f) {
         return feature_enabled_under(package, selection, f.id);
     });
 }

@@ -312,7 +312,7 @@ uint32_t mod_code_snapshot_bytes() {
 }
 int mod_code_snapshot_write(void* to) {
     const std::vector<uint8_t>& code = runtime_mods().changed_code;
-    std::copy(code.begin(), code.end(), static_cast<uint8_t*>(to));
+    std::ranges::copy(code, static_cast<uint8_t*>(to));
     return 1;
 }
 int mod_code_snapshot_validate(const void* from, uint32_t size) {

@@ -28,9 +28,8 @@ std::string byte_resource(ModPatchTarget target, uint64_t address) {
 
 std::string title_in(const ModResolution& plan, const std::string& package,
                      const std::string& feature) {
-    const auto found =
-        std::find_if(plan.packages.begin(), plan.packages.end(),
-                     [&](const ModPackageRef& entry) { return entry->id == package; });
+    const auto found = std::ranges::find_if(
+        plan.packages, [&](const ModPackageRef& entry) { return entry->id == package; });
     return found == plan.packages.end() ? package : mod_title(**found, feature);
 }
 
@@ -114,7 +113,7 @@ class Neighbours {
              page != pages_.end() && page->first <= last; ++page) {
             found.insert(found.end(), page->second.begin(), page->second.end());
         }
-        std::sort(found.begin(), found.end());
+        std::ranges::sort(found);
         found.erase(std::unique(found.begin(), found.end()), found.end());
         return found;
     }
@@ -145,9 +144,7 @@ void check_plugins(ModResolution& plan) {
     std::vector<ModResolution::Plugin> accepted;
     for (ModResolution::Plugin& plugin : plan.plugins) {
         const auto same =
-            std::find_if(accepted.begin(), accepted.end(), [&](const ModResolution::Plugin& other) {
-                return other.plugin_id == plugin.plugin_id;
-            });
+            std::ranges::find(accepted, plugin.plugin_id, &ModResolution::Plugin::plugin_id);
         if (same == accepted.end()) {
             accepted.push_back(std::move(plugin));
         } else if (same->package != plugin.package || same->feature != plugin.feature) {

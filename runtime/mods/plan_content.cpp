@@ -22,8 +22,8 @@ void report(ModResolution& plan, const ModPackage& package, const std::string& f
 
 template <typename Entry>
 void sort_by_order(std::vector<const Entry*>& entries) {
-    std::stable_sort(entries.begin(), entries.end(),
-                     [](const Entry* a, const Entry* b) { return a->order < b->order; });
+    std::ranges::stable_sort(entries,
+                             [](const Entry* a, const Entry* b) { return a->order < b->order; });
 }
 
 // Proven media of a resource; nothing, with the reason, when they cannot be had.
@@ -256,8 +256,7 @@ bool build_computed(const PatchContext& context, Write& write, std::string& fail
     write.replacement = write.expected;
     for (const Write::Field& piece :
          encode(*value, patch.replace_encoding, uint64_t(patch.replace_offset))) {
-        std::copy(piece.bytes.begin(), piece.bytes.end(),
-                  write.replacement.begin() + ptrdiff_t(piece.offset));
+        std::ranges::copy(piece.bytes, write.replacement.begin() + ptrdiff_t(piece.offset));
     }
     return patch.omit_when_default || write.replacement != write.expected;
 }
@@ -281,8 +280,7 @@ bool build_sparse(const PatchContext& context, Write& write, std::string& failed
             }
         }
     }
-    std::sort(write.fields.begin(), write.fields.end(),
-              [](const Write::Field& a, const Write::Field& b) { return a.offset < b.offset; });
+    std::ranges::sort(write.fields, {}, &Write::Field::offset);
     return !write.fields.empty();
 }
 
@@ -312,8 +310,8 @@ void build_writes(const PlanContext& context, const ModPackage& package, ModReso
             patches.push_back(&patch);
         }
     }
-    std::stable_sort(patches.begin(), patches.end(),
-                     [](const ModPatch* a, const ModPatch* b) { return a->order < b->order; });
+    std::ranges::stable_sort(
+        patches, [](const ModPatch* a, const ModPatch* b) { return a->order < b->order; });
     for (const ModPatch* patch : patches) {
         const PatchContext one{package, selection, *patch};
         Write write{patch->target, uint64_t(patch->address), patch->expected, {}, {}, package.id,

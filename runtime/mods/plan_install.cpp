@@ -154,22 +154,19 @@ void check_disc_writes(ModResolution& plan, PS1::ISOReader& disc) {
 
 // Where overlays cover the executable, only the running game knows what it is like.
 bool is_covered(const ModResolution& plan, const PS1::ISOFileEntry& file) {
-    return std::any_of(
-        plan.overlays.begin(), plan.overlays.end(), [&](const ModResolution::Overlay& overlay) {
-            const uint64_t bytes =
-                overlay.target == ModPatchTarget::DISC_RAW ? RAW_BYTES : USER_BYTES;
-            const uint64_t end = file.lba + (file.size + USER_BYTES - 1) / USER_BYTES;
-            return overlay.offset < end * bytes &&
-                   overlay.offset + overlay.data.size() > file.lba * bytes;
-        });
+    return std::ranges::any_of(plan.overlays, [&](const ModResolution::Overlay& overlay) {
+        const uint64_t bytes = overlay.target == ModPatchTarget::DISC_RAW ? RAW_BYTES : USER_BYTES;
+        const uint64_t end = file.lba + (file.size + USER_BYTES - 1) / USER_BYTES;
+        return overlay.offset < end * bytes &&
+               overlay.offset + overlay.data.size() > file.lba * bytes;
+    });
 }
 
 void check_code_writes(ModResolution& plan, PS1::ISOReader& disc) {
     const std::string name = disc_boot_file(disc);
     PS1::ISOFileEntry file;
-    const bool any = std::any_of(plan.writes.begin(), plan.writes.end(), [](const Write& write) {
-        return write.target == ModPatchTarget::MAIN_EXE;
-    });
+    const bool any = std::ranges::any_of(
+        plan.writes, [](const Write& write) { return write.target == ModPatchTarget::MAIN_EXE; });
     if (!any || !disc.FindFile(name, &file) || file.size <= Tessarune::EXE_HEADER_BYTES ||
         file.size > Tessarune::EXE_MAX_RAM || is_covered(plan, file)) {
         return;

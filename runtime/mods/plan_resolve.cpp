@@ -95,7 +95,7 @@ class DependencyOrder {
                 needed.push_back(dependency.id);
             }
         }
-        std::sort(needed.begin(), needed.end());
+        std::ranges::sort(needed);
         for (const std::string& dependency : needed) {
             visit(dependency);
         }
@@ -152,10 +152,9 @@ ModResolution resolve_catalog(const ModPackageManager& manager, const std::strin
     for (const auto& [id, versions] : manager.catalog) {
         const ModSelection& selection = context.selection_of(id);
         const ModPackageRef package = find_selected(versions, selection);
-        if (std::any_of(package->features.begin(), package->features.end(),
-                        [&](const ModFeature& feature) {
-                            return feature_enabled_under(*package, selection, feature.id);
-                        })) {
+        if (std::ranges::any_of(package->features, [&](const ModFeature& feature) {
+                return feature_enabled_under(*package, selection, feature.id);
+            })) {
             active[id] = package;
         }
     }
@@ -201,9 +200,8 @@ void leave_out(ModPackageManager& manager, const ModProblem& problem) {
 
 // A mod's own fault comes before one that it may only have because of another.
 const ModProblem& first_cause(const ModProblems& problems) {
-    const auto own = std::find_if(problems.begin(), problems.end(), [](const ModProblem& problem) {
-        return problem.related_package.empty();
-    });
+    const auto own = std::ranges::find_if(
+        problems, [](const ModProblem& problem) { return problem.related_package.empty(); });
     return own == problems.end() ? problems.front() : *own;
 }
 
@@ -214,7 +212,7 @@ bool package_is_for(const ModPackage& package, const std::string& game_id,
     const auto fits = [](const std::string& wanted, const std::string& actual) {
         return wanted.empty() || wanted == actual;
     };
-    return std::any_of(package.targets.begin(), package.targets.end(), [&](const ModTarget& t) {
+    return std::ranges::any_of(package.targets, [&](const ModTarget& t) {
         return (t.game_id == "*" || t.game_id == game_id) && fits(t.exe_sha256, exe_sha256) &&
                (!disc_sha256 || fits(t.disc_sha256, *disc_sha256));
     });

@@ -55,7 +55,7 @@ int add_function_hook(const char* id, const PluginFunctionHook& hook) {
         return 0;
     }
     std::vector<PluginFunctionHook>& hooks = find_or_create(id).function_hooks;
-    if (std::any_of(hooks.begin(), hooks.end(), [&](const PluginFunctionHook& other) {
+    if (std::ranges::any_of(hooks, [&](const PluginFunctionHook& other) {
             return psx_same_place(other.address, hook.address);
         })) {
         return 0;
@@ -183,8 +183,8 @@ int psx_mod_register_instruction_plugin(const char* id, uint32_t address, uint32
     }
     auto& hooks = find_or_create(id).instruction_hooks;
     const uint32_t phys = psx_physical(address);
-    if (std::any_of(hooks.begin(), hooks.end(),
-                    [=](const PluginInstructionHook& other) { return other.address == phys; })) {
+    if (std::ranges::any_of(
+            hooks, [=](const PluginInstructionHook& other) { return other.address == phys; })) {
         return 0;
     }
     hooks.push_back({phys, word, callback, nullptr});
@@ -200,7 +200,7 @@ int psx_mod_register_memory_address_plugin(const char* id, uint32_t address, uin
     }
     auto& hooks = find_or_create(id).instruction_hooks;
     const uint32_t phys = psx_physical(address);
-    if (std::any_of(hooks.begin(), hooks.end(), [=](const PluginInstructionHook& other) {
+    if (std::ranges::any_of(hooks, [=](const PluginInstructionHook& other) {
             return other.on_memory_address && other.address == phys && other.word == word;
         })) {
         return 0;
@@ -223,7 +223,7 @@ int psx_mod_register_function_override(const char* name, uint32_t address,
         return 0;
     }
     auto& overrides = function_override_plugins();
-    if (std::any_of(overrides.begin(), overrides.end(), [&](const FunctionOverridePlugin& other) {
+    if (std::ranges::any_of(overrides, [&](const FunctionOverridePlugin& other) {
             return other.name == full && other.address == address;
         })) {
         return 0;

@@ -352,8 +352,7 @@ struct Commands {
     std::vector<Command> all;
 
     PsxModCommand* find(const char* name) {
-        const auto command = std::find_if(all.begin(), all.end(),
-                                          [=](const Command& other) { return other.name == name; });
+        const auto command = std::ranges::find(all, name, &Command::name);
         return command == all.end() ? nullptr : &command->run;
     }
 };

@@ -65,21 +65,21 @@ uint64_t table_bytes(const PSXResidentPack& pack) {
 // Whether the tables fit each other and the data.
 bool is_consistent(const PSXResidentPack& pack, uint64_t data_size) {
     const size_t blobs = pack.blobs.size();
-    return std::all_of(pack.blobs.begin(), pack.blobs.end(),
-                       [=](const PSXResidentPack::Blob& blob) {
-                           return blob.offset <= data_size && data_size - blob.offset >= blob.size;
-                       }) &&
-           std::all_of(pack.files.begin(), pack.files.end(),
-                       [&](const PSXResidentPack::File& file) {
-                           return file.blob < blobs &&
-                                  pack.blobs[file.blob].size == file.padded_size &&
-                                  file.padded_size % SECTOR_BYTES == 0 &&
-                                  file.padded_size - file.size < SECTOR_BYTES;
-                       }) &&
-           std::all_of(pack.derived.begin(), pack.derived.end(),
-                       [&](const PSXResidentPack::Derived& derived) {
-                           return derived.blob < blobs && derived.file < pack.files.size();
-                       });
+    return std::ranges::all_of(pack.blobs,
+                               [=](const PSXResidentPack::Blob& blob) {
+                                   return blob.offset <= data_size &&
+                                          data_size - blob.offset >= blob.size;
+                               }) &&
+           std::ranges::all_of(pack.files,
+                               [&](const PSXResidentPack::File& file) {
+                                   return file.blob < blobs &&
+                                          pack.blobs[file.blob].size == file.padded_size &&
+                                          file.padded_size % SECTOR_BYTES == 0 &&
+                                          file.padded_size - file.size < SECTOR_BYTES;
+                               }) &&
+           std::ranges::all_of(pack.derived, [&](const PSXResidentPack::Derived& derived) {
+               return derived.blob < blobs && derived.file < pack.files.size();
+           });
 }
 
 // ---- What plugins did ----
@@ -116,10 +116,9 @@ uint64_t PSXResidentPack::data_size() const {
 void PSXResidentPack::index_files() {
     lba_index.resize(files.size());
     std::iota(lba_index.begin(), lba_index.end(), 0);
-    std::stable_sort(lba_index.begin(), lba_index.end(),
-                     [this](uint32_t a, uint32_t b) { return files[a].lba < files[b].lba; });
-    modified = uint32_t(
-        std::count_if(files.begin(), files.end(), [](const File& file) { return !file.stock; }));
+    std::ranges::stable_sort(
+        lba_index, [this](uint32_t a, uint32_t b) { return files[a].lba < files[b].lba; });
+    modified = uint32_t(std::ranges::count_if(files, [](const File& file) { return !file.stock; }));
 }
 
 uint32_t PSXResidentSink::add_blob(std::vector<uint8_t> bytes, const ResidentDigest& digest) {
@@ -283,8 +282,8 @@ const uint8_t* psx_resident_find_lba(const PSXResidentPack* pack, uint32_t secto
     if (!pack) {
         return nullptr;
     }
-    const auto after = std::upper_bound(
-        pack->lba_index.begin(), pack->lba_index.end(), sector,
+    const auto after = std::ranges::upper_bound(
+        pack->lba_index, sector,
         [pack](uint32_t wanted, uint32_t index) { return wanted < pack->files[index].lba; });
     if (after == pack->lba_index.begin()) {
         return nullptr;
@@ -312,7 +311,7 @@ const uint8_t* psx_resident_derived(const PSXResidentPack* pack, uint32_t index,
     set_result(file, derived.file);
     set_result(kind, derived.kind);
     if (meta) {
-        std::copy(derived.meta.begin(), derived.meta.end(), meta);
+        std::ranges::copy(derived.meta, meta);
     }
     set_result(size, pack->blobs[derived.blob].size);
     return pack->data(derived.blob);

@@ -128,7 +128,7 @@ std::string effective_option_value(const ModPackage& package, const ModSelection
 
 bool conditions_match(const ModPackage& package, const ModSelection& selection,
                       const std::string& feature, const ModConditions& conditions) {
-    return std::all_of(conditions.begin(), conditions.end(), [&](const auto& condition) {
+    return std::ranges::all_of(conditions, [&](const auto& condition) {
         return effective_option_value(package, selection, feature, condition.first) ==
                condition.second;
     });
@@ -214,9 +214,9 @@ ModPackageRef find_selected(const std::map<std::string, ModPackageRef>& versions
     if (const auto named = versions.find(selection.version); named != versions.end()) {
         return named->second;
     }
-    const auto highest = std::max_element(
-        versions.begin(), versions.end(),
-        [](const auto& a, const auto& b) { return compare_semver(a.first, b.first) < 0; });
+    const auto highest = std::ranges::max_element(versions, [](const auto& a, const auto& b) {
+        return compare_semver(a.first, b.first) < 0;
+    });
     return highest == versions.end() ? nullptr : highest->second;
 }
 

@@ -43,7 +43,7 @@ TextureBanks s;
 // Whether `bytes` from the address lie in a region of at least `region_bytes`.
 bool in_packet_memory(uint32_t address, uint32_t bytes, uint32_t region_bytes) {
     const uint32_t phys = psx_physical(address);
-    return std::any_of(s.regions.begin(), s.regions.end(), [=](const Region& region) {
+    return std::ranges::any_of(s.regions, [=](const Region& region) {
         return region.size >= region_bytes && region.start <= phys &&
                phys - region.start <= region.size - bytes;
     });

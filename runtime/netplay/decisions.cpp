@@ -38,9 +38,8 @@ Endpoint split_endpoint(std::string_view bind) {
 
 // The system's own words, if they can stand in a sentence.
 std::string system_part(int error, std::string_view words) {
-    const bool fit =
-        !words.empty() && words.size() <= 80 &&
-        std::all_of(words.begin(), words.end(), [](char c) { return c >= 32 && c < 127; });
+    const bool fit = !words.empty() && words.size() <= 80 &&
+                     std::ranges::all_of(words, [](char c) { return c >= 32 && c < 127; });
     return fit ? fmt::format("(system error {}: {})", error, words)
                : fmt::format("(system error {})", error);
 }

@@ -32,7 +32,7 @@ int32_t launcher_number(const Setting& setting, const SettingValue& value) {
         return number;
     }
     const std::vector<int32_t>& choices = *setting.launcher_choices;
-    const auto place = std::find(choices.begin(), choices.end(), number);
+    const auto place = std::ranges::find(choices, number);
     return place == choices.end() ? 1 : int32_t(place - choices.begin()) + 1;
 }
 

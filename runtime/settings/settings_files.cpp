@@ -374,7 +374,7 @@ void note_unread(const TomlTable& table, const std::string& path, SettingFile fi
             remarks.push_back(
                 fmt::format("{}: [{}] {} has no effect{}", table.place(key), path, name, why));
         };
-        if (std::find(asked.begin(), asked.end(), name) == asked.end()) {
+        if (std::ranges::find(asked, name) == asked.end()) {
             note(!setting             ? did_you_mean(name, asked)
                  : file == GAMES_FILE ? "; it belongs in the player's settings.toml"
                                       : "; it belongs in game.toml");
@@ -404,7 +404,7 @@ std::vector<std::string> unread_settings(TomlTable document, SettingFile file) {
     }
     for (const std::string& name : document.keys()) {
         const char* key = name.c_str();
-        if (std::find(tables.begin(), tables.end(), name) == tables.end()) {
+        if (std::ranges::find(tables, name) == tables.end()) {
             remarks.push_back(fmt::format("{}: there is no [{}]{}", document.place(key), name,
                                           did_you_mean(name, tables)));
         } else if (document.is_table(key)) {  // else its reader complains
@@ -460,8 +460,7 @@ std::string written_number(const Setting& setting, int32_t value) {
     }
     if (setting.accepts.kind == SettingRange::WORDS) {
         const SettingWords& words = *setting.accepts.words;
-        const auto word = std::find_if(words.begin(), words.end(),
-                                       [value](const SettingWord& w) { return w.code == value; });
+        const auto word = std::ranges::find(words, value, &SettingWord::code);
         return toml_quoted((word == words.end() ? words.front() : *word).word);
     }
     return fmt::format("{}", value);

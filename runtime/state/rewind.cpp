@@ -491,8 +491,8 @@ SnapshotRing::Slot& SnapshotRing::place_for(uint32_t tick) {
     const auto rank = [tick](const Slot& slot) -> uint64_t {
         return slot.used && slot.tick == tick ? 0 : !slot.used ? 1 : uint64_t(slot.tick) + 2;
     };
-    return *std::min_element(slots_.begin(), slots_.end(),
-                             [rank](const Slot& a, const Slot& b) { return rank(a) < rank(b); });
+    return *std::ranges::min_element(
+        slots_, [rank](const Slot& a, const Slot& b) { return rank(a) < rank(b); });
 }
 
 const SnapshotRing::Block* SnapshotRing::find(uint32_t tick) const {
@@ -530,8 +530,7 @@ void SnapshotRing::clear() {
 }
 
 size_t SnapshotRing::count() const {
-    return size_t(
-        std::count_if(slots_.begin(), slots_.end(), [](const Slot& slot) { return slot.used; }));
+    return size_t(std::ranges::count_if(slots_, [](const Slot& slot) { return slot.used; }));
 }
 
 uint32_t SnapshotRing::oldest_tick() const {

@@ -32,15 +32,13 @@ constexpr int ascii_hex_value(char digit) {
 
 inline std::string ascii_upper(std::string_view text) {
     std::string upper(text);
-    std::transform(upper.begin(), upper.end(), upper.begin(),
-                   [](char letter) { return ascii_upper(letter); });
+    std::ranges::transform(upper, upper.begin(), [](char letter) { return ascii_upper(letter); });
     return upper;
 }
 
 inline std::string ascii_lower(std::string_view text) {
     std::string lower(text);
-    std::transform(lower.begin(), lower.end(), lower.begin(),
-                   [](char letter) { return ascii_lower(letter); });
+    std::ranges::transform(lower, lower.begin(), [](char letter) { return ascii_lower(letter); });
     return lower;
 }
 

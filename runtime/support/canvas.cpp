@@ -83,7 +83,7 @@ void draw_text(const Canvas& canvas, const BitmapFont& font, int x, int y, int s
 }
 
 int text_width(const BitmapFont& font, int scale, std::string_view text) {
-    return int(std::count_if(text.begin(), text.end(), is_ascii)) * font.advance * scale;
+    return int(std::ranges::count_if(text, is_ascii)) * font.advance * scale;
 }
 
 std::string drawable_text(std::string_view utf8) {

@@ -1,5 +1,5 @@
-// CRC-32 (as in zlib and PNG), SHA-256 and SHA-1 for everybody: fingerprints of memory, discs and
-// files. No state between calls; any thread.
+// CRC-32 (as in zlib and PNG), SHA-256, SHA-1 and a quick hash for everybody: fingerprints of
+// memory, discs and files. No state between calls; any thread.
 #pragma once
 
 #include <cstdint>
@@ -9,6 +9,19 @@
 // The running register is inverted neither on entry nor on exit: begin with 0xFFFFFFFF, pass each
 // result on, and complement the last one for the standard CRC-32.
 uint32_t crc32_update(uint32_t crc, const void* data, uint64_t size);
+
+// The quick one, for telling contents apart: FNV-1a with 64 bits, from a beginning of its own. It
+// takes whole words as well as bytes.
+constexpr uint64_t FNV_START = 0x14650FB0739D0383;
+constexpr uint64_t fnv_add(uint64_t hash, uint64_t value) {
+    return (hash ^ value) * 0x100000001B3;
+}
+inline uint64_t fnv_bytes(const void* data, uint64_t size, uint64_t hash = FNV_START) {
+    for (uint64_t i = 0; i < size; ++i) {
+        hash = fnv_add(hash, static_cast<const uint8_t*>(data)[i]);
+    }
+    return hash;
+}
 
 // The standard CRC-32 of one buffer; 0 for an empty one.
 uint32_t crc32_compute(const void* data, uint64_t size);

@@ -165,13 +165,12 @@ void IniDocument::report_faults(const std::filesystem::path& path, const IniName
         const Line line = parse(text);
         const std::string name(line.name);
         if (line.kind == Line::SECTION) {
-            const auto known = std::find_if(
-                names.sections.begin(), names.sections.end(), [&line](const IniSection& entry) {
-                    return equal_ignoring_case(line.name, entry.name) ||
-                           (entry.name.ends_with('.') &&
-                            equal_ignoring_case(line.name.substr(0, entry.name.size()),
-                                                entry.name));
-                });
+            const auto known = std::ranges::find_if(names.sections, [&line](
+                                                                        const IniSection& entry) {
+                return equal_ignoring_case(line.name, entry.name) ||
+                       (entry.name.ends_with('.') &&
+                        equal_ignoring_case(line.name.substr(0, entry.name.size()), entry.name));
+            });
             inside = known == names.sections.end() ? nullptr : &*known;
             section = line.name;
             const std::string meant = did_you_mean(name, known_sections);
@@ -187,7 +186,7 @@ void IniDocument::report_faults(const std::filesystem::path& path, const IniName
         if (!inside || inside->keys.empty()) {
             return "";
         }
-        if (std::none_of(inside->keys.begin(), inside->keys.end(), [&name](std::string_view key) {
+        if (std::ranges::none_of(inside->keys, [&name](std::string_view key) {
                 return equal_ignoring_case(key, name);
             })) {
             return "[" + std::string(section) + "] has no " + name +

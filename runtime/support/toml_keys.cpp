@@ -85,7 +85,7 @@ size_t line_with_too_many_values(std::string_view text) {
     constexpr size_t MOST_STEPS = size_t(1) << 28;
     for (size_t number = 1; !text.empty(); ++number) {
         const std::string_view line = text.substr(0, text.find('\n'));
-        if (size_t(std::count(line.begin(), line.end(), ',')) * line.size() > MOST_STEPS) {
+        if (size_t(std::ranges::count(line, ',')) * line.size() > MOST_STEPS) {
             return number;
         }
         text.remove_prefix(std::min(line.size() + 1, text.size()));
@@ -218,7 +218,7 @@ std::vector<std::string> TomlTable::keys() const {
             keys.push_back(key);
         }
     }
-    std::sort(keys.begin(), keys.end());
+    std::ranges::sort(keys);
     return keys;
 }
 
@@ -334,8 +334,7 @@ bool TomlTable::is_array_of_tables(const char* key) const {
         return false;
     }
     const auto& entries = as_value(find(key))->as_array();
-    return std::all_of(entries.begin(), entries.end(),
-                       [](const toml::value& entry) { return entry.is_table(); });
+    return std::ranges::all_of(entries, [](const toml::value& entry) { return entry.is_table(); });
 }
 
 size_t TomlTable::array_size(const char* key) const {

@@ -205,8 +205,7 @@ void Compositions::make_room(uint64_t bytes) {
             entry.composition.image = nullptr;
         }
     };
-    std::sort(entries_.begin(), entries_.end(),
-              [](const Entry& a, const Entry& b) { return a.last_use < b.last_use; });
+    std::ranges::sort(entries_, {}, &Entry::last_use);
     if (entries_.size() >= MOST_COMPOSITIONS) {
         forget_pixels(entries_.front());
         entries_.erase(entries_.begin());

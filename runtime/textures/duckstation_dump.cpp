@@ -59,13 +59,12 @@ bool record_usage(Pack& pack, Pack::Source& source, const PixelRect& area,
     if (!read_palette(query, &usage)) {
         return false;
     }
-    const auto known =
-        std::find_if(source.usage.begin(), source.usage.end(), [&](const Pack::Usage& other) {
-            return other.depth == usage.depth && other.palette_hash == usage.palette_hash &&
-                   (usage.palette_entries == 0 ||
-                    (other.clut_x == usage.clut_x && other.clut_y == usage.clut_y)) &&
-                   other.palette == usage.palette;
-        });
+    const auto known = std::ranges::find_if(source.usage, [&](const Pack::Usage& other) {
+        return other.depth == usage.depth && other.palette_hash == usage.palette_hash &&
+               (usage.palette_entries == 0 ||
+                (other.clut_x == usage.clut_x && other.clut_y == usage.clut_y)) &&
+               other.palette == usage.palette;
+    });
     if (known != source.usage.end()) {
         const PixelRect grown = known->area.around(usage.area);
         const bool is_new = grown != known->area || (semi_transparent && !known->semi_transparent);

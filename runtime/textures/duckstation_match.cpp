@@ -180,18 +180,17 @@ std::vector<DuckTextureMatch> without_doubles(const std::vector<DuckTextureMatch
                                               bool semi_transparent) {
     std::vector<DuckTextureMatch> kept;
     for (const DuckTextureMatch& match : found) {
-        const auto same =
-            std::find_if(kept.begin(), kept.end(), [&](const DuckTextureMatch& other) {
-                DuckTextureKey key = *other.key;
-                key.semi_transparent = match.key->semi_transparent;
-                return std::tie(other.origin_u, other.origin_v, other.visible) ==
-                           std::tie(match.origin_u, match.origin_v, match.visible) &&
-                       key.kind == match.key->kind && key.texture_hash == match.key->texture_hash &&
-                       key.palette_hash == match.key->palette_hash &&
-                       key.palette_min == match.key->palette_min &&
-                       key.palette_max == match.key->palette_max && key.width == match.key->width &&
-                       key.height == match.key->height;
-            });
+        const auto same = std::ranges::find_if(kept, [&](const DuckTextureMatch& other) {
+            DuckTextureKey key = *other.key;
+            key.semi_transparent = match.key->semi_transparent;
+            return std::tie(other.origin_u, other.origin_v, other.visible) ==
+                       std::tie(match.origin_u, match.origin_v, match.visible) &&
+                   key.kind == match.key->kind && key.texture_hash == match.key->texture_hash &&
+                   key.palette_hash == match.key->palette_hash &&
+                   key.palette_min == match.key->palette_min &&
+                   key.palette_max == match.key->palette_max && key.width == match.key->width &&
+                   key.height == match.key->height;
+        });
         if (same == kept.end()) {
             kept.push_back(match);
         } else if (same->key->semi_transparent != semi_transparent &&
@@ -226,12 +225,12 @@ int search(Pack& pack, const HdTextureDrawQuery& query, const PixelRect& window,
     if (kept.size() > MOST_TEXTURE_MATCHES) {
         return -1;
     }
-    if (std::any_of(kept.begin(), kept.end(), [&](const DuckTextureMatch& match) {
+    if (std::ranges::any_of(kept, [&](const DuckTextureMatch& match) {
             return pack.entries[match.entry_id - 1].ambiguous;
         })) {
         return 2;
     }
-    std::sort(kept.begin(), kept.end(), is_drawn_earlier);
+    std::ranges::sort(kept, is_drawn_earlier);
     // What covers the whole draw hides everything below it, also where it is transparent.
     const PixelRect drawn = {query.u_min, query.v_min, query.u_max, query.v_max};
     const auto lowest_seen =
@@ -271,9 +270,7 @@ int duck_texture_pack_match_parts(Pack& pack, const HdTextureDrawQuery& query,
     const uint64_t question = question_of(query, semi_transparent);
     uint16_t& place = pack.answer_places[question * 0x9E3779B97F4A7C15 >> 54];
     if (place >= pack.answers.size() || pack.answers[place].question != question) {
-        const auto known =
-            std::find_if(pack.answers.begin(), pack.answers.end(),
-                         [&](const Pack::Answer& answer) { return answer.question == question; });
+        const auto known = std::ranges::find(pack.answers, question, &Pack::Answer::question);
         place = uint16_t(known - pack.answers.begin());
     }
     if (place < pack.answers.size()) {

@@ -88,7 +88,7 @@ std::vector<fs::path> find_images(DuckTexturePack& pack) {
     if (error) {
         throw std::runtime_error("cannot scan replacement directory: " + error.message());
     }
-    std::sort(images.begin(), images.end());
+    std::ranges::sort(images);
     return images;
 }
 
@@ -237,7 +237,7 @@ class ConfigReader {
         if (!known) {
             pack_.note("invalid alias key");
         } else if (target.has_root_path() || !is_replacement_image(target) ||
-                   std::find(target.begin(), target.end(), "..") != target.end()) {
+                   std::ranges::find(target, "..") != target.end()) {
             pack_.note("unsupported alias path");
         } else if (std::error_code error; !fs::is_regular_file(file, error)) {
             pack_.note("alias target missing");

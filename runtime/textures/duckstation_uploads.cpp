@@ -25,8 +25,8 @@ bool is_in_vram(const PixelRect& area) {
 bool touches(const Pack::PageSource& page, const PixelRect& area) {
     const Pack::Source& source = *page.source;
     return source.area.overlaps(area) ||
-           std::any_of(source.usage.begin(), source.usage.end(),
-                       [&](const Pack::Usage& usage) { return usage.clut().overlaps(area); });
+           std::ranges::any_of(
+               source.usage, [&](const Pack::Usage& usage) { return usage.clut().overlaps(area); });
 }
 
 bool touches(const Pack::Answer& answer, const PixelRect& area) {
@@ -39,8 +39,7 @@ bool touches(const auto& upload_or_hashed, const PixelRect& area) {
 
 template <typename List>
 bool any_touches(const List& list, const PixelRect& area) {
-    return std::any_of(list.begin(), list.end(),
-                       [&](const auto& element) { return touches(element, area); });
+    return std::ranges::any_of(list, [&](const auto& element) { return touches(element, area); });
 }
 
 template <typename List>

@@ -69,7 +69,7 @@ std::vector<fs::path> numeric_files(const fs::path& folder) {
             files.push_back(entry.path());
         }
     }
-    std::sort(files.begin(), files.end());
+    std::ranges::sort(files);
     return files;
 }
 
@@ -105,7 +105,7 @@ uint32_t identity_of(const HdTexturePack& pack) {
     for (const auto& [key, entry] : pack.table) {
         keys.push_back(key);
     }
-    std::sort(keys.begin(), keys.end());
+    std::ranges::sort(keys);
     uint32_t hash = 0x811C9DC5;
     for (const uint64_t key : keys) {
         for (int shift = 0; shift < 64; shift += 8) {
@@ -216,9 +216,9 @@ int hd_texture_pack_match(HdTexturePack* pack, const HdTextureDrawQuery& query,
         if (found == pack->table.end() && query.depth != TEXELS_15BIT) {
             found = pack->table.find(hd_texture_key(upload.hash, HD_ANY_CLUT));
         }
-        if (found == pack->table.end() ||
-            !std::all_of(sampled.begin(), sampled.end(),
-                         [&](const PixelRect& area) { return upload.covers(area); })) {
+        if (found == pack->table.end() || !std::ranges::all_of(sampled, [&](const PixelRect& area) {
+                return upload.covers(area);
+            })) {
             continue;
         }
         if (found->second.ambiguous || match->entry) {
@@ -245,10 +245,9 @@ int hd_texture_pack_debug_uploads_at(const HdTexturePack& pack, int x, int y, ch
     int count = 0;
     for (auto it = uploads.rbegin(); it != uploads.rend(); ++it) {
         const auto& [serial, upload] = *it;
-        const auto fragment =
-            std::find_if(upload.fragments.begin(), upload.fragments.end(), [&](const auto& piece) {
-                return piece.area.contains({x, y, x, y});
-            });
+        const auto fragment = std::ranges::find_if(upload.fragments, [&](const auto& piece) {
+            return piece.area.contains({x, y, x, y});
+        });
         if (fragment == upload.fragments.end()) {
             continue;
         }

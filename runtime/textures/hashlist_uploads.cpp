@@ -67,7 +67,7 @@ const std::vector<uint64_t>& UploadTracker::near(const std::vector<PixelRect>& a
             found_.insert(found_.end(), cells_[cell].begin(), cells_[cell].end());
         });
     }
-    std::sort(found_.begin(), found_.end());
+    std::ranges::sort(found_);
     found_.erase(std::unique(found_.begin(), found_.end()), found_.end());
     return found_;
 }
@@ -94,10 +94,10 @@ void UploadTracker::invalidate(int x, int y, int w, int h) {
         const auto entry = uploads_.find(serial);
         Upload& upload = entry->second;
         const auto is_hit = [&](const Fragment& fragment) {
-            return std::any_of(areas.begin(), areas.end(),
-                               [&](const PixelRect& area) { return area.overlaps(fragment.area); });
+            return std::ranges::any_of(
+                areas, [&](const PixelRect& area) { return area.overlaps(fragment.area); });
         };
-        if (std::none_of(upload.fragments.begin(), upload.fragments.end(), is_hit)) {
+        if (std::ranges::none_of(upload.fragments, is_hit)) {
             continue;
         }
         leave(serial, upload);

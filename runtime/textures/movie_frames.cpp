@@ -97,9 +97,8 @@ class Pictures {
     };
 
     Slot* find(int movie, int64_t number) {
-        const auto slot = std::find_if(slots_.begin(), slots_.end(), [&](const Slot& one) {
-            return one.movie == movie && one.number == number;
-        });
+        const auto slot = std::ranges::find_if(
+            slots_, [&](const Slot& one) { return one.movie == movie && one.number == number; });
         return slot == slots_.end() ? nullptr : &*slot;
     }
 
@@ -120,10 +119,9 @@ class Pictures {
             known->last_use = ++clock_;
             return;
         }
-        const auto oldest =
-            std::min_element(slots_.begin(), slots_.end(), [](const Slot& a, const Slot& b) {
-                return std::pair(is_busy(a), a.last_use) < std::pair(is_busy(b), b.last_use);
-            });
+        const auto oldest = std::ranges::min_element(slots_, [](const Slot& a, const Slot& b) {
+            return std::pair(is_busy(a), a.last_use) < std::pair(is_busy(b), b.last_use);
+        });
         if (!is_busy(*oldest)) {
             release(*oldest);
             *oldest = {movie, number, State::QUEUED, ++clock_, nullptr};
@@ -175,10 +173,9 @@ class Pictures {
         const std::lock_guard lock(mutex_);
         picture_bytes_ = bytes;
         while (bytes_ + bytes > MOST_PICTURE_BYTES) {
-            const auto oldest =
-                std::min_element(slots_.begin(), slots_.end(), [](const Slot& a, const Slot& b) {
-                    return std::pair(!a.picture, a.last_use) < std::pair(!b.picture, b.last_use);
-                });
+            const auto oldest = std::ranges::min_element(slots_, [](const Slot& a, const Slot& b) {
+                return std::pair(!a.picture, a.last_use) < std::pair(!b.picture, b.last_use);
+            });
             if (!oldest->picture || oldest->last_use > asked_at_) {
                 return false;
             }
@@ -193,9 +190,7 @@ class Pictures {
         pthread_setname_np(pthread_self(), "psx-fmv-hd");
         std::unique_lock lock(mutex_);
         while (!stop_) {
-            const auto slot = std::find_if(slots_.begin(), slots_.end(), [](const Slot& one) {
-                return one.state == State::QUEUED;
-            });
+            const auto slot = std::ranges::find(slots_, State::QUEUED, &Slot::state);
             if (slot == slots_.end()) {
                 wanted_.wait(lock);
                 continue;
@@ -272,7 +267,7 @@ std::vector<Movie> find_movies() {
     }
     std::ifstream file(root / "liste.txt");
     std::string text(std::istreambuf_iterator<char>(file), {});
-    std::replace(text.begin(), text.end(), '\r', '\n');  // lines of any system
+    std::ranges::replace(text, '\r', '\n');  // lines of any system
     std::istringstream list(text);
     size_t bytes = 0;
     for (std::string line; std::getline(list, line);) {

@@ -23,8 +23,8 @@ bool is_valid(const MovieIndex& movie) {
 }
 
 bool are_valid(const std::vector<uint32_t>& lbas) {
-    return std::all_of(lbas.begin(), lbas.end(), [](uint32_t lba) { return lba <= 0x40000000; }) &&
-           std::adjacent_find(lbas.begin(), lbas.end(), std::greater_equal<>()) == lbas.end();
+    return std::ranges::all_of(lbas, [](uint32_t lba) { return lba <= 0x40000000; }) &&
+           std::ranges::adjacent_find(lbas, std::greater_equal<>()) == lbas.end();
 }
 
 // Part of `whole` pixels for `size` of `reference` units; 0 stands for all.
@@ -126,7 +126,7 @@ MovieMatch match_movie_frame(const MovieIndex& movie, const MovieFrame& frame, i
     // Only these of a film's frames can be on screen when this sector has arrived.
     if (movie.has_places()) {
         const auto& lbas = movie.frame_lbas;
-        const auto after = std::upper_bound(lbas.begin(), lbas.end(), uint32_t(delivered_lba));
+        const auto after = std::ranges::upper_bound(lbas, uint32_t(delivered_lba));
         const int now = int(after - lbas.begin()) - 1;
         first = std::max(first, now);
         last = std::min(last, now);

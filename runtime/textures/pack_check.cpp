@@ -40,8 +40,7 @@ bool is_pack_for(const fs::path& folder, const std::string& game) {
                          .root()
                          .texts("game_ids")
                          .value_or(std::vector<std::string>());
-    return std::any_of(ids.begin(), ids.end(),
-                       [&](const std::string& id) { return plain_id(id) == game; });
+    return std::ranges::any_of(ids, [&](const std::string& id) { return plain_id(id) == game; });
 }
 
 fs::path find_pack(const fs::path& folder, const std::string& game_id) {

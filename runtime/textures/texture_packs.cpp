@@ -73,8 +73,7 @@ void reset_tracking(Session& session) {
 // --- Uploads that survive a state load ---
 
 void remember_resident(Session& session, const PixelRect& area) {
-    if (std::find(session.resident.begin(), session.resident.end(), area) !=
-        session.resident.end()) {
+    if (std::ranges::find(session.resident, area) != session.resident.end()) {
         return;
     }
     session.resident.push_back(area);
@@ -581,7 +580,7 @@ int gpu_hd_textures_residency_save(uint8_t** block, size_t* size) {
         return 0;
     }
     store_le(bytes, header);
-    std::copy(tracking.begin(), tracking.end(), bytes + sizeof header);
+    std::ranges::copy(tracking, bytes + sizeof header);
     *block = bytes;
     *size = sizeof header + tracking.size();
     return 1;

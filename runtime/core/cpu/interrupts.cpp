@@ -14,6 +14,7 @@
 #include "spu/spu_registers.h"
 #include "support/assertions.h"
 #include "support/c_results.h"
+#include "support/checksums.h"
 
 uint32_t g_psx_vblank_cycles = PSX_VBLANK_CYCLES_NTSC;
 uint64_t g_vblank_raise_count;
@@ -199,15 +200,9 @@ void psx_spu_sample_event_service() {
 }
 
 uint64_t interrupts_cosim_hash(uint64_t hash) {
-    const auto add = [&hash](uint64_t value, int bytes) {
-        for (int i = 0; i < bytes; i++) {
-            hash = (hash ^ ((value >> (8 * i)) & 0xFF)) * 0x100000001B3;
-        }
-    };
-    add(s.cycles_since_vblank, 4);
-    add(s.serial_activity_cycle, 8);
-    add(uint64_t(psx_get_in_exception()), 1);
-    return hash;
+    hash = fnv_bytes(&s.cycles_since_vblank, sizeof s.cycles_since_vblank, hash);
+    hash = fnv_bytes(&s.serial_activity_cycle, sizeof s.serial_activity_cycle, hash);
+    return fnv_add(hash, uint8_t(psx_get_in_exception()));
 }
 
 void interrupts_cosim_dump(uint32_t* cycles_since_vblank, uint32_t* in_exception) {

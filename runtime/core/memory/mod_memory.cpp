@@ -7,6 +7,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/frozen_time.h"
 #include "support/bytes.h"
+#include "support/checksums.h"
 
 uint64_t g_render_pass_mod_pages;
 
@@ -204,11 +205,5 @@ void render_pass_mod_arenas_rollback() {
 }
 
 uint64_t render_pass_mod_arenas_hash() {
-    uint64_t hash = 0x14650FB0739D0383;
-    for (const Arena* arena : {&memory, &packets}) {
-        for (uint32_t i = 0; i < arena->used; ++i) {
-            hash = (hash ^ arena->bytes[i]) * 0x100000001B3;
-        }
-    }
-    return hash;
+    return fnv_bytes(packets.bytes, packets.used, fnv_bytes(memory.bytes, memory.used));
 }

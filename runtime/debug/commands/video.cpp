@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <numeric>
 
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_trace.h"
@@ -20,6 +19,7 @@
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_scale_change.h"
+#include "support/checksums.h"
 #include "textures/texture_packs.h"
 
 namespace {
@@ -130,11 +130,8 @@ void handle_dynres_force(const char* request, Reply& reply) {
 
 // Of what the guest would read back.
 uint64_t hash_of_vram() {
-    constexpr uint64_t START = 0x14650FB0739D0383, PRIME = 0x100000001B3;
     fetch_vram();
-    const auto* bytes = reinterpret_cast<const uint8_t*>(gpu_get_vram());
-    return std::accumulate(bytes, bytes + VRAM_BYTES, START,
-                           [](uint64_t hash, uint8_t byte) { return (hash ^ byte) * PRIME; });
+    return fnv_bytes(gpu_get_vram(), VRAM_BYTES);
 }
 
 // Changing how fine the picture is must not change what the guest sees.

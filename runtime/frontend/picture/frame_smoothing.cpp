@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "support/checksums.h"
 #include "support/environment.h"
 
 namespace {
@@ -32,12 +33,11 @@ size_t sample_stride(size_t count) {
 }
 
 uint64_t hash_of(const uint32_t* pixels, size_t count) {
-    constexpr uint64_t PRIME = 0x100000001B3;
-    uint64_t hash = 0x14650FB0739D0383;
+    uint64_t hash = FNV_START;
     for (size_t i = 0; i < count; i += sample_stride(count)) {
-        hash = (hash ^ pixels[i]) * PRIME;
+        hash = fnv_add(hash, pixels[i]);
     }
-    return (hash ^ count) * PRIME;
+    return fnv_add(hash, count);
 }
 
 int difference(uint32_t a, uint32_t b) {

@@ -7,6 +7,7 @@
 
 #include "gpu/gpu_ports.h"
 #include "support/ascii.h"
+#include "support/checksums.h"
 #include "support/toml_keys.h"
 
 namespace {
@@ -152,11 +153,7 @@ TranslationTables read_translations(const std::filesystem::path& folder,
 }
 
 uint64_t message_hash(std::span<const uint8_t> bytes) {
-    uint64_t hash = 0x14650FB0739D0383;
-    for (const uint8_t byte : bytes) {
-        hash = (hash ^ byte) * 0x100000001B3;
-    }
-    return hash;
+    return fnv_bytes(bytes.data(), bytes.size());
 }
 
 std::vector<uint8_t> hex_to_bytes(std::string_view text) {
