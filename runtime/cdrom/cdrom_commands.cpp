@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "cdrom/cdrom_ports.h"
 #include "cdrom/disc_identity.h"
 #include "cdrom/drive.h"
 #include "cdrom/sector_codes.h"
@@ -21,14 +22,9 @@ constexpr int32_t READ_TOC_CYCLES = 30000000;
 
 enum FaultCode : uint8_t { BAD_ARGUMENT = 0x10, MOTOR_WAS_ON = 0x20, NO_DISC = 0x80 };
 
-// GetID ends with four letters that tell where the console was sold. The console is taken to be
-// from where its first disc is.
-std::array<uint8_t, 4> letters_of(PsxDisc* disc) {
-    const std::string region = disc ? TessaruneV4::disc_region(*disc) : "";
-    const char last = region == "PAL" ? 'E' : region == "NTSC-J" ? 'I' : 'A';
-    return {'S', 'C', 'E', uint8_t(last)};
-}
-std::array<uint8_t, 4> console_letters = {'S', 'C', 'E', 'A'};
+// GetID ends with "SCE" and a letter that tells where the console was sold. The console is taken to
+// be from where its first disc is.
+uint8_t console_letter = 'A';
 
 uint8_t from_bcd(uint8_t value) {
     return uint8_t(value / 16 * 10 + value % 16);
@@ -46,16 +42,22 @@ void complete() {
     respond(COMPLETE, {drive.status});
 }
 
-void schedule_second_response(uint8_t command, int32_t cycles) {
+// "Understood" now, "done" after `cycles`.
+void acknowledge_twice(Command command, int32_t cycles) {
     drive.pending = drive.pending_armed = 1;
     drive.pending_command = command;
     drive.pending_deadline = now() + uint64_t(cycles);
+    acknowledge();
+}
+
+void fault(const CdromBytes& = {}) {
+    respond(FAULT, {uint8_t(drive.status | STATUS_ERROR)});
 }
 
 // Each command has its second response behind it.
 
-void getstat(const Bytes16&) {
-    drive.status |= has_disc() ? STATUS_MOTOR : STATUS_SHELL_OPEN;
+void getstat(const CdromBytes&) {
+    drive.status |= cdrom_has_disc() ? STATUS_MOTOR : STATUS_SHELL_OPEN;
     acknowledge();
     if (!drive.lid_open && drive.shell_opened) {
         drive.shell_opened = false;
@@ -63,7 +65,7 @@ void getstat(const Bytes16&) {
     }
 }
 
-void setloc(const Bytes16& params) {
+void setloc(const CdromBytes& params) {
     if (params.count < 3) {
         acknowledge();
         return;
@@ -100,10 +102,9 @@ uint32_t cdda_track_at(uint32_t lba) {
     return found;
 }
 
-void play(const Bytes16& params) {
-    if (!has_disc()) {
-        respond(FAULT, {uint8_t(drive.status | STATUS_ERROR)});
-        return;
+void play(const CdromBytes& params) {
+    if (!cdrom_has_disc()) {
+        return fault();
     }
     const uint32_t named = params.count > 0 ? from_bcd(params.bytes[0]) : 0;
     const bool goes_on = !drive.setloc_pending && drive.cdda_lba > 0;  // after a pause
@@ -126,25 +127,17 @@ void play(const Bytes16& params) {
     acknowledge();
 }
 
-void read(Command command) {
-    if (!has_disc()) {
-        respond(FAULT, {uint8_t(drive.status | STATUS_ERROR)});
-        return;
+template <Command COMMAND>
+void read(const CdromBytes&) {
+    if (!cdrom_has_disc()) {
+        return fault();
     }
     if (drive.reading && (!drive.setloc_pending || drive.read_lba() == drive.setloc_lba)) {
         drive.setloc_pending = 0;
     } else {
-        start_read_stream(command);
+        start_read_stream(COMMAND);
     }
     acknowledge();
-}
-
-void read_n(const Bytes16&) {
-    read(READ_N);
-}
-
-void read_s(const Bytes16&) {
-    read(READ_S);
 }
 
 // Only a restored state has a read waiting here.
@@ -159,15 +152,14 @@ int32_t motor_cycles() {
     return drive.xa_active ? MOTOR_CYCLES : scaled_cycles(MOTOR_CYCLES);
 }
 
-void motor_on(const Bytes16&) {
+void motor_on(const CdromBytes&) {
     if (drive.status & STATUS_MOTOR) {
         respond_fault(STATUS_ERROR, MOTOR_WAS_ON);
         return;
     }
     const int32_t delay = motor_cycles();
     counters.motor.add(delay);
-    schedule_second_response(MOTOR_ON, delay);
-    acknowledge();
+    acknowledge_twice(MOTOR_ON, delay);
 }
 
 void finish_motor_on() {
@@ -175,13 +167,12 @@ void finish_motor_on() {
     complete();
 }
 
-void stop(const Bytes16&) {
+void stop(const CdromBytes&) {
     const int32_t delay = motor_cycles();
     counters.stop.add(delay);
     stop_everything();
     drive.status &= 0x1F;
-    schedule_second_response(STOP, delay);
-    acknowledge();
+    acknowledge_twice(STOP, delay);
 }
 
 void finish_stop() {
@@ -199,15 +190,14 @@ int32_t pause_cycles() {
     return int32_t(drive.has_mode(MODE_DOUBLE_SPEED) ? cycles : 2 * cycles);
 }
 
-void pause(const Bytes16&) {
+void pause(const CdromBytes&) {
     const int32_t delay = pause_cycles();
     counters.pause.add(delay);
     const int32_t paused_at = drive.cdda_lba;
     stop_everything();
     drive.cdda_lba = paused_at;
     drive.status &= 0x5F;
-    schedule_second_response(PAUSE, delay);
-    acknowledge();
+    acknowledge_twice(PAUSE, delay);
 }
 
 void finish_pause() {
@@ -215,24 +205,19 @@ void finish_pause() {
     complete();
 }
 
-void init(const Bytes16&) {
+void init(const CdromBytes&) {
     stop_everything();
-    drive.status = has_disc() ? STATUS_MOTOR : STATUS_SHELL_OPEN;
-    schedule_second_response(INIT, INIT_CYCLES);
+    drive.status = cdrom_has_disc() ? STATUS_MOTOR : STATUS_SHELL_OPEN;
+    acknowledge_twice(INIT, INIT_CYCLES);
+}
+
+template <uint8_t MUTED>
+void set_muted(const CdromBytes&) {
+    drive.muted = MUTED;
     acknowledge();
 }
 
-void mute(const Bytes16&) {
-    drive.muted = 1;
-    acknowledge();
-}
-
-void demute(const Bytes16&) {
-    drive.muted = 0;
-    acknowledge();
-}
-
-void setfilter(const Bytes16& params) {
+void setfilter(const CdromBytes& params) {
     if (params.count >= 2) {
         drive.filter_file = params.bytes[0];
         drive.filter_channel = params.bytes[1];
@@ -241,7 +226,7 @@ void setfilter(const Bytes16& params) {
     acknowledge();
 }
 
-void setmode(const Bytes16& params) {
+void setmode(const CdromBytes& params) {
     if (params.count >= 1) {
         drive.mode = params.bytes[0];
         if (!drive.has_mode(MODE_XA)) {
@@ -251,17 +236,17 @@ void setmode(const Bytes16& params) {
     acknowledge();
 }
 
-void getparam(const Bytes16&) {
+void getparam(const CdromBytes&) {
     respond(ACKNOWLEDGE, {drive.status, drive.mode, 0x00, drive.filter_file, drive.filter_channel});
 }
 
 // The last sector's place, unless the head has moved away since: a game that has just begun to read
 // elsewhere would take the old place for the end of its new stream.
-void getloc_l(const Bytes16&) {
+void getloc_l(const CdromBytes&) {
     const bool is_behind_last =
         drive.delivered_lba >= 0 && drive.delivered_lba + 1 == drive.read_lba();
     const int32_t lba = is_behind_last ? drive.delivered_lba : drive.read_lba();
-    const SectorHeader& header = drive.header;
+    const CdromSectorHeader& header = drive.header;
     const auto [minute, second, frame] = disc_time(lba + LEAD_IN_FRAMES);
     respond(ACKNOWLEDGE,
             {minute, second, frame, header.sector_mode ? header.sector_mode : uint8_t(2),
@@ -269,7 +254,7 @@ void getloc_l(const Bytes16&) {
 }
 
 // Where the head is: in a track that plays or was paused, else among the data.
-void getloc_p(const Bytes16&) {
+void getloc_p(const CdromBytes&) {
     const bool in_audio = drive.cdda_lba > 0;
     const int32_t lba = in_audio ? drive.cdda_lba : drive.read_lba();
     const uint32_t track = in_audio ? cdda_track_at(uint32_t(lba)) : 1;
@@ -280,12 +265,12 @@ void getloc_p(const Bytes16&) {
                           absolute[1], absolute[2]});
 }
 
-void get_tn(const Bytes16&) {
+void get_tn(const CdromBytes&) {
     respond(ACKNOWLEDGE, {drive.status, 0x01, to_bcd(std::max(iso_cdda_track_count(disc), 1u))});
 }
 
-void get_td(const Bytes16& params) {
-    if (!has_disc()) {
+void get_td(const CdromBytes& params) {
+    if (!cdrom_has_disc()) {
         respond_fault(STATUS_ERROR, NO_DISC);
         return;
     }
@@ -293,8 +278,9 @@ void get_td(const Bytes16& params) {
     respond(ACKNOWLEDGE, {drive.status, time[0], time[1]});
 }
 
-void seek(Command command) {
-    if (!has_disc()) {
+template <Command COMMAND>
+void seek(const CdromBytes&) {
+    if (!cdrom_has_disc()) {
         respond(FAULT, {uint8_t(drive.status | STATUS_ERROR | STATUS_SEEK_ERROR)});
         return;
     }
@@ -304,16 +290,7 @@ void seek(Command command) {
     ++stream_generation;
     drive.read_time = drive.setloc_lba + LEAD_IN_FRAMES;
     drive.status = (drive.status & 0x3F) | STATUS_SEEKING;
-    schedule_second_response(command, delay);
-    acknowledge();
-}
-
-void seek_l(const Bytes16&) {
-    seek(SEEK_L);
-}
-
-void seek_p(const Bytes16&) {
-    seek(SEEK_P);
+    acknowledge_twice(COMMAND, delay);
 }
 
 void finish_seek() {
@@ -322,7 +299,7 @@ void finish_seek() {
     complete();
 }
 
-void test(const Bytes16& params) {
+void test(const CdromBytes& params) {
     constexpr uint8_t VERSION = 0x20, LICENCE_SIGNALS = 0x05;
     const uint8_t question = params.count > 0 ? params.bytes[0] : 0;
     if (question == VERSION) {  // the controller's date and version
@@ -335,31 +312,24 @@ void test(const Bytes16& params) {
     }
 }
 
-void get_id(const Bytes16&) {
-    schedule_second_response(GET_ID, GET_ID_CYCLES);
-    acknowledge();
+void get_id(const CdromBytes&) {
+    acknowledge_twice(GET_ID, GET_ID_CYCLES);
 }
 
 void finish_get_id() {
-    if (!has_disc()) {
+    if (!cdrom_has_disc()) {
         respond_fault(STATUS_ID_ERROR, NO_DISC);
         return;
     }
-    const auto& [a, b, c, d] = console_letters;
-    respond(COMPLETE, {drive.status, 0x00, 0x20, 0x00, a, b, c, d});
+    respond(COMPLETE, {drive.status, 0x00, 0x20, 0x00, 'S', 'C', 'E', console_letter});
 }
 
-void read_toc(const Bytes16&) {
-    schedule_second_response(READ_TOC, READ_TOC_CYCLES);
-    acknowledge();
-}
-
-void fault(const Bytes16&) {
-    respond(FAULT, {uint8_t(drive.status | STATUS_ERROR)});
+void read_toc(const CdromBytes&) {
+    acknowledge_twice(READ_TOC, READ_TOC_CYCLES);
 }
 
 struct Action {
-    void (*run)(const Bytes16& params) = fault;
+    void (*run)(const CdromBytes& params) = fault;
     void (*finish)() = nullptr;  // null: the command ends with its first response
 };
 
@@ -368,13 +338,13 @@ constexpr std::array<Action, 256> ACTIONS = [] {
     actions[GETSTAT] = {getstat};
     actions[SETLOC] = {setloc};
     actions[PLAY] = {play};
-    actions[READ_N] = {read_n, finish_read};
+    actions[READ_N] = {read<READ_N>, finish_read};
     actions[MOTOR_ON] = {motor_on, finish_motor_on};
     actions[STOP] = {stop, finish_stop};
     actions[PAUSE] = {pause, finish_pause};
     actions[INIT] = {init, complete};
-    actions[MUTE] = {mute};
-    actions[DEMUTE] = {demute};
+    actions[MUTE] = {set_muted<1>};
+    actions[DEMUTE] = {set_muted<0>};
     actions[SETFILTER] = {setfilter};
     actions[SETMODE] = {setmode};
     actions[GETPARAM] = {getparam};
@@ -382,11 +352,11 @@ constexpr std::array<Action, 256> ACTIONS = [] {
     actions[GETLOC_P] = {getloc_p};
     actions[GET_TN] = {get_tn};
     actions[GET_TD] = {get_td};
-    actions[SEEK_L] = {seek_l, finish_seek};
-    actions[SEEK_P] = {seek_p, finish_seek};
+    actions[SEEK_L] = {seek<SEEK_L>, finish_seek};
+    actions[SEEK_P] = {seek<SEEK_P>, finish_seek};
     actions[SELF_TEST] = {test};
     actions[GET_ID] = {get_id, finish_get_id};
-    actions[READ_S] = {read_s, finish_read};
+    actions[READ_S] = {read<READ_S>, finish_read};
     actions[READ_TOC] = {read_toc, complete};
     return actions;
 }();
@@ -394,7 +364,8 @@ constexpr std::array<Action, 256> ACTIONS = [] {
 }  // namespace
 
 void learn_console_region() {
-    console_letters = letters_of(disc);
+    const std::string region = disc ? TessaruneV4::disc_region(*disc) : "";
+    console_letter = region == "PAL" ? 'E' : region == "NTSC-J" ? 'I' : 'A';
 }
 
 void stop_everything() {
@@ -403,13 +374,13 @@ void stop_everything() {
     reset_xa();
 }
 
-uint32_t track_lba(const Bytes16& params) {
+uint32_t track_lba(const CdromBytes& params) {
     const uint8_t track = params.count > 0 ? params.bytes[0] : 0;
     return track == 0 || track == 0xAA ? iso_cdda_sector_count(disc)
                                        : iso_cdda_track_start_lba(disc, from_bcd(track));
 }
 
-void start_command(uint8_t command, const Bytes16& params) {
+void start_command(uint8_t command, const CdromBytes& params) {
     ACTIONS[command].run(params);
 }
 

@@ -32,11 +32,11 @@ constexpr int32_t RESPONSE_CYCLES = 5000;  // from the response to its interrupt
 constexpr int32_t DEFERRED_CYCLES = 500;   // from an acknowledgement to a sector that waited
 
 // For comparing the drives of two netplay sides.
-void log_command(const char* step, uint8_t command, const Bytes16& params) {
+void log_command(const char* step, uint8_t command, const CdromBytes& params) {
     if (!psx_netplay_cd_bisect_active()) {
         return;
     }
-    const auto hex = [](const Bytes16& bytes) {
+    const auto hex = [](const CdromBytes& bytes) {
         std::string text = bytes.count ? "" : "-";
         for (int i = 0; i < bytes.count; ++i) {
             text += fmt::format("{}{:02x}", i ? "," : "", bytes.bytes[size_t(i)]);
@@ -67,7 +67,7 @@ void run_command(uint8_t command) {
         drive.pending = 0;
         drive.pending_deadline = 0;
     }
-    const Bytes16 params = drive.params;
+    const CdromBytes params = drive.params;
     drive.response = {};
     drive.response_pos = 0;
     start_command(command, params);
@@ -238,10 +238,6 @@ uint64_t now() {
     return psx_cycle_count;
 }
 
-bool has_disc() {
-    return disc && !drive.lid_open;
-}
-
 int32_t cycles_until(uint64_t deadline) {
     return deadline <= now() ? 0 : int32_t(std::min<uint64_t>(deadline - now(), INT32_MAX));
 }
@@ -379,7 +375,7 @@ uint32_t cdrom_cycles_to_irq(uint32_t device_mask) {
 }
 
 bool cdrom_has_disc(void) {
-    return has_disc();
+    return disc && !drive.lid_open;
 }
 
 uint32_t cdrom_mounted_sector_count(void) {

@@ -65,7 +65,7 @@ void first_part(SnapshotCursor& cursor, State& state) {
     volumes_field(cursor, "applied_volume", d.applied);
     SNAPSHOT_FIELDS(cursor, reserved, last_frame);
     d.last_frame = last_frame;
-    SectorHeader& header = d.header;
+    CdromSectorHeader& header = d.header;
     SNAPSHOT_FIELDS(cursor, header.drive_mode, header.present, header.sector_mode, header.file,
                     header.channel, header.submode, header.coding);
 

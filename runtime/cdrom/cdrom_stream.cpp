@@ -30,10 +30,9 @@ struct ReadSector {
         const uint32_t lba = uint32_t(drive.read_lba());
         if (supplied) {
             std::copy_n(supplied, RAW_SECTOR, raw.begin());
-            has_header = true;
-        } else if (iso_read_raw_sector(disc, lba, raw.data(), RAW_SECTOR)) {
-            has_header = true;
-        } else {
+        }
+        has_header = supplied || iso_read_raw_sector(disc, lba, raw.data(), RAW_SECTOR);
+        if (!has_header) {
             raw.fill(0);
             if (!iso_read_sector(disc, lba, &raw[24], USER_DATA)) {
                 raw.fill(0);
@@ -65,7 +64,7 @@ bool read_sector(const uint8_t* supplied) {
     const int32_t lba = drive.read_lba();
     const ReadSector source(supplied);
 
-    SectorHeader header;
+    CdromSectorHeader header;
     header.drive_mode = drive.mode;
     header.present = source.has_header;
     header.sector_mode = source.raw[15];
@@ -139,8 +138,7 @@ void respond_data_end() {
 // A sector came while the last interrupt waits. A running DMA transfer simply goes on with it;
 // otherwise the guest hears of it after the acknowledgement, unless the next one comes first.
 void hold_back_sector() {
-    const bool placed = read_sector(nullptr);
-    if (!placed) {
+    if (!read_sector(nullptr)) {
         return;
     }
     if (dma_cdrom_transfer_active()) {
@@ -404,7 +402,7 @@ constexpr int32_t HEADER_BYTES = 12;  // of a whole sector, before the user data
 using RawSector = std::array<uint8_t, RAW_SECTOR>;
 
 bool reads_plain_data(uint32_t lba) {
-    return has_disc() && drive.reading && drive.read_command == READ_N &&
+    return cdrom_has_disc() && drive.reading && drive.read_command == READ_N &&
            (drive.mode & ~MODE_WHOLE_SECTOR) == PLAIN_READ && !drive.xa_active &&
            !drive.data_end_pending && !drive.cdda_playing && !drive.cdda_end_pending &&
            !drive.setloc_pending && uint32_t(drive.read_lba()) == lba;

@@ -49,13 +49,9 @@ CdromTimingRecord* mark(uint64_t record, uint8_t flags) {
     return &timing_ring[record];
 }
 
-// Where the guest is and what the interrupt controller shows.
-template <typename Entry>
-void stamp(Entry& entry) {
-    entry.frame = uint32_t(current_frame());
-    entry.function = g_debug_current_func_addr;
-    entry.store_pc = g_debug_last_store_pc;
-    entry.i_stat = i_stat;
+CdromMoment this_moment() {
+    return {drive, uint32_t(s_frame_count), g_debug_current_func_addr, g_debug_last_store_pc,
+            i_stat};
 }
 
 struct Average {
@@ -77,59 +73,15 @@ int32_t current_frame() {
 }
 
 void trace(char kind, uint32_t argument, uint32_t value, uint8_t extra) {
-    CdromTraceEntry& entry = trace_ring.add({});
-    stamp(entry);
-    entry.argument = argument;
-    entry.value = value;
-    entry.kind = kind;
-    entry.extra = extra;
-    entry.index = drive.index;
-    entry.status = drive.status;
-    entry.irq_enable = drive.irq_enable;
-    entry.irq_flag = drive.irq_flag;
-    entry.param_count = uint8_t(drive.params.count);
-    entry.response_pos = uint8_t(drive.response_pos);
-    entry.response_count = uint8_t(drive.response.count);
-    entry.data_waits = drive.fifo.waits();
-    entry.request = drive.request;
-    entry.mode = drive.mode;
-    entry.pending_command = drive.pending_command;
-    entry.pending = uint8_t(drive.pending);
-    entry.reading = uint8_t(drive.reading);
-    entry.read_command = drive.read_command;
-    entry.data_pos = drive.fifo.taken;
-    entry.data_length = drive.fifo.length;
-    entry.pending_cycles = cycles_until(drive.pending_deadline);
-    entry.sector_countdown = drive.sector_countdown;
+    trace_ring.add({this_moment(), kind, argument, value, extra, drive.params.count,
+                    drive.response_pos, drive.response.count, drive.fifo.waits(), drive.fifo.taken,
+                    drive.fifo.length, drive.pending, drive.reading,
+                    cycles_until(drive.pending_deadline), drive.sector_countdown});
 }
 
-void record_command(char kind, uint8_t command, const Bytes16& params) {
-    CdromCommandEntry& entry = command_ring.add({});
-    stamp(entry);
-    entry.cycle = now();
-    entry.kind = kind;
-    entry.command = command;
-    entry.param_count = uint8_t(params.count);
-    std::copy(params.bytes.begin(), params.bytes.end(), entry.params);
-    entry.status = drive.status;
-    entry.request = drive.request;
-    entry.irq_enable = drive.irq_enable;
-    entry.irq_flag = drive.irq_flag;
-    entry.mode = drive.mode;
-    entry.setloc_minute = drive.setloc_minute;
-    entry.setloc_second = drive.setloc_second;
-    entry.setloc_frame = drive.setloc_frame;
-    entry.read_minute = uint8_t(drive.read_time / 4500);
-    entry.read_second = uint8_t(drive.read_time / 75 % 60);
-    entry.read_frame = uint8_t(drive.read_time % 75);
-    entry.read_command = drive.read_command;
-    entry.reading = drive.reading != 0;
-    entry.pending_command = drive.pending_command;
-    entry.pending = drive.pending != 0;
-    entry.queued_command = drive.queued_command;
-    entry.queued = drive.queued != 0;
-    entry.response_count = uint8_t(drive.response.count);
-    std::copy(drive.response.bytes.begin(), drive.response.bytes.end(), entry.response);
+void record_command(char kind, uint8_t command, const CdromBytes& params) {
+    command_ring.add({this_moment(), kind, now(), command, params, drive.response, drive.read_time,
+                      drive.reading, drive.pending, drive.queued});
 }
 
 void record_sector(int32_t lba, const Sector& sector, bool placed, bool played) {
@@ -137,15 +89,9 @@ void record_sector(int32_t lba, const Sector& sector, bool placed, bool played) 
     entry.lba = lba;
     entry.size = sector.length;
     entry.frame = uint32_t(current_frame());
-    entry.drive_mode = drive.header.drive_mode;
-    entry.has_header = drive.header.present;
-    entry.sector_mode = drive.header.sector_mode;
-    const uint8_t subheader[] = {drive.header.file, drive.header.channel, drive.header.submode,
-                                 drive.header.coding};
-    std::copy(std::begin(subheader), std::end(subheader), entry.subheader);
+    entry.header = drive.header;
     entry.placed = placed;
     entry.played = played;
-    entry.consumed = !placed;
     entry.captured = uint16_t(std::min<int32_t>(sector.length, sizeof entry.bytes));
     std::copy_n(sector.bytes.begin(), entry.captured, entry.bytes);
 }
@@ -258,15 +204,15 @@ void CdromCommandEntry::list_fields(uint64_t number, JsonObject& to) const {
                      : kind == 'Q' ? "queued"
                                    : "unknown"},
             {"cmd", hex(command, 2)},
-            {"param_count", param_count},
-            {"params", hex_bytes(params, std::min<size_t>(param_count, sizeof params))},
+            {"param_count", params.count},
+            {"params", hex_bytes(params.bytes.data(), size_t(params.count))},
             {"stat", hex(status, 2)},
             {"request", hex(request, 2)},
             {"irq_enable", hex(irq_enable, 2)},
             {"irq_flag", hex(irq_flag, 2)},
             {"mode", hex(mode, 2)},
             {"seek_msf", list({setloc_minute, setloc_second, setloc_frame})},
-            {"read_msf", list({read_minute, read_second, read_frame})},
+            {"read_msf", list({read_time / 4500, read_time / 75 % 60, read_time % 75})},
             {"read_cmd", hex(read_command, 2)},
             {"reading", reading},
             {"pending_cmd", hex(pending_command, 2)},
@@ -276,7 +222,7 @@ void CdromCommandEntry::list_fields(uint64_t number, JsonObject& to) const {
             {"func", hex(function)},
             {"pc", hex(store_pc)},
             {"i_stat", hex(i_stat)},
-            {"response", hex_bytes(response, std::min<size_t>(response_count, sizeof response))}});
+            {"response", hex_bytes(response.bytes.data(), size_t(response.count))}});
 }
 
 void CdromSectorEntry::list_fields(uint64_t number, JsonObject& to) const {
@@ -284,16 +230,16 @@ void CdromSectorEntry::list_fields(uint64_t number, JsonObject& to) const {
             {"lba", lba},
             {"size", size},
             {"frame", frame},
-            {"mode", hex(drive_mode, 2)},
-            {"have_raw", has_header},
-            {"raw_mode", sector_mode},
-            {"xa_file", subheader[0]},
-            {"xa_channel", subheader[1]},
-            {"xa_submode", hex(subheader[2], 2)},
-            {"xa_coding", hex(subheader[3], 2)},
+            {"mode", hex(header.drive_mode, 2)},
+            {"have_raw", header.present},
+            {"raw_mode", header.sector_mode},
+            {"xa_file", header.file},
+            {"xa_channel", header.channel},
+            {"xa_submode", hex(header.submode, 2)},
+            {"xa_coding", hex(header.coding, 2)},
             {"data_delivered", placed},
             {"xa_audio_delivered", played},
-            {"skip_reason", int(consumed && !played)},
+            {"skip_reason", int(!placed && !played)},
             {"bytes_len", captured},
             {"hex", hex_text(bytes, captured)}});
 }
@@ -358,20 +304,9 @@ void cdrom_debug_snapshot(CdromDebugState* state) {
     }
     *state = {
         .trace_count = trace_ring.total(),
-        .index = drive.index,
-        .status = drive.status,
-        .request = drive.request,
-        .irq_enable = drive.irq_enable,
-        .irq_flag = drive.irq_flag,
-        .mode = drive.mode,
-        .setloc_minute = drive.setloc_minute,
-        .setloc_second = drive.setloc_second,
-        .setloc_frame = drive.setloc_frame,
-        .pending_command = drive.pending_command,
-        .queued_command = drive.queued_command,
         .queued = drive.queued != 0,
         .queued_param_count = uint8_t(drive.queued_params.count),
-        .has_disc = has_disc(),
+        .has_disc = cdrom_has_disc(),
         .param_count = drive.params.count,
         .response_pos = drive.response_pos,
         .response_count = drive.response.count,
@@ -382,7 +317,6 @@ void cdrom_debug_snapshot(CdromDebugState* state) {
         .read_minute = drive.read_time / 4500,
         .read_second = drive.read_time / 75 % 60,
         .read_frame = drive.read_time % 75,
-        .read_command = drive.read_command,
         .filter_file = drive.filter_file,
         .filter_channel = drive.filter_channel,
         .muted = drive.muted,
@@ -406,6 +340,7 @@ void cdrom_debug_snapshot(CdromDebugState* state) {
         .consumer_wait_cycles = counters.consumer_wait_cycles,
         .dataready_deferred = drive.dataready_deferred,
     };
+    static_cast<CdromRegisters&>(*state) = drive;
 }
 
 int cdrom_debug_copy_last_sector(int offset, int length, uint8_t* out, CdromLastSector* info) {
@@ -437,11 +372,11 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
     if (!buffer || size == 0) {
         return 0;
     }
-    constexpr uint64_t LATE_BINS[] = {64, 1024, 5000, UINT64_MAX};
+    constexpr uint64_t LATE_LIMITS[] = {0, 64, 1024, 5000, UINT64_MAX};
     const uint64_t records = timing_ring.total() - window.first_record;
     const uint64_t dropped = records - std::min<uint64_t>(records, timing_ring.CAPACITY);
-    uint64_t data = 0, exact = 0, early = 0, taken_by_dma = 0, lost = 0, deferred = 0, overdue = 0;
-    uint64_t late_bins[4] = {};
+    uint64_t data = 0, early = 0, taken_by_dma = 0, lost = 0, deferred = 0, overdue = 0;
+    uint64_t late_bins[std::size(LATE_LIMITS)] = {};
     uint64_t first_scheduled = UINT64_MAX, last_actual = 0;
     Average late, stored, raised;
     for (uint64_t n = window.first_record + dropped; n < timing_ring.total(); ++n) {
@@ -452,13 +387,14 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
         ++data;
         first_scheduled = std::min(first_scheduled, record.scheduled);
         last_actual = std::max(last_actual, record.actual);
-        if (record.actual > record.scheduled) {
-            const uint64_t by = record.actual - record.scheduled;
-            late.add(by);
-            ++late_bins[std::lower_bound(std::begin(LATE_BINS), std::end(LATE_BINS), by) -
-                        LATE_BINS];
+        if (record.actual < record.scheduled) {
+            ++early;
         } else {
-            ++(record.actual < record.scheduled ? early : exact);
+            const uint64_t by = record.actual - record.scheduled;
+            ++late_bins[std::ranges::lower_bound(LATE_LIMITS, by) - LATE_LIMITS];
+            if (by > 0) {
+                late.add(by);
+            }
         }
         if (record.flags & CDROM_TIMING_STORED) {
             stored.add(record.stored - record.actual);
@@ -472,53 +408,44 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
         deferred += (record.flags & CDROM_TIMING_DEFERRED) != 0;
     }
     const Counters& c = counters;
+    std::string text;
+    write_members(text,
+                  {{"stream_starts", c.stream_starts},
+                   {"records", records},
+                   {"dropped", dropped},
+                   {"data_sectors", data},
+                   {"schedule_exact", late_bins[0]},
+                   {"schedule_early", early},
+                   {"schedule_late", late.count},
+                   {"late_cycles_avg", late.value()},
+                   {"late_cycles_max", late.largest},
+                   {"late_bins", numbers(late_bins)},
+                   {"irq_armed", stored.count},
+                   {"arm_delay_avg", stored.value()},
+                   {"arm_delay_max", stored.largest},
+                   {"intc_exposed", raised.count},
+                   {"exposure_delay_avg", raised.value()},
+                   {"exposure_delay_max", raised.largest},
+                   {"exposure_over_1x_sector", overdue},
+                   {"pended", deferred},
+                   {"lost", lost},
+                   {"dma_refills", taken_by_dma},
+                   {"data_span_cycles", data ? last_actual - first_scheduled : 0},
+                   {"window_cycles", now() - window.start_cycle},
+                   {"read_start_count", c.read_start.count},
+                   {"read_start_cycles", c.read_start.cycles},
+                   {"pause_count", c.pause.count},
+                   {"pause_cycles", c.pause.cycles},
+                   {"seek_count", c.seek.count},
+                   {"seek_cycles", c.seek.cycles},
+                   {"motor_count", c.motor.count},
+                   {"motor_cycles", c.motor.cycles},
+                   {"stop_count", c.stop.count},
+                   {"stop_cycles", c.stop.cycles},
+                   {"latency_upper_cycles", c.read_start.cycles + c.pause.cycles + c.seek.cycles +
+                                                c.motor.cycles + c.stop.cycles}});
     JsonBuffer json(buffer, size);
-    const auto member = [&](const char* name, uint64_t value) {
-        json.format("%s\"%s\":%llu", json.length() ? "," : "", name,
-                    static_cast<unsigned long long>(value));
-    };
-    member("stream_starts", c.stream_starts);
-    member("records", records);
-    member("dropped", dropped);
-    member("data_sectors", data);
-    member("schedule_exact", exact);
-    member("schedule_early", early);
-    member("schedule_late", late.count);
-    member("late_cycles_avg", late.value());
-    member("late_cycles_max", late.largest);
-    json.format(",\"late_bins\":[%llu", static_cast<unsigned long long>(exact));
-    for (uint64_t bin : late_bins) {
-        json.format(",%llu", static_cast<unsigned long long>(bin));
-    }
-    json.text("]");
-    member("irq_armed", stored.count);
-    member("arm_delay_avg", stored.value());
-    member("arm_delay_max", stored.largest);
-    member("intc_exposed", raised.count);
-    member("exposure_delay_avg", raised.value());
-    member("exposure_delay_max", raised.largest);
-    member("exposure_over_1x_sector", overdue);
-    member("pended", deferred);
-    member("lost", lost);
-    member("dma_refills", taken_by_dma);
-    member("data_span_cycles", data ? last_actual - first_scheduled : 0);
-    member("window_cycles", now() - window.start_cycle);
-    uint64_t latency = 0;
-    const struct {
-        const char* count_name;
-        const char* cycles_name;
-        const Delays& delays;
-    } all_delays[] = {{"read_start_count", "read_start_cycles", c.read_start},
-                      {"pause_count", "pause_cycles", c.pause},
-                      {"seek_count", "seek_cycles", c.seek},
-                      {"motor_count", "motor_cycles", c.motor},
-                      {"stop_count", "stop_cycles", c.stop}};
-    for (const auto& [count_name, cycles_name, delays] : all_delays) {
-        member(count_name, delays.count);
-        member(cycles_name, delays.cycles);
-        latency += delays.cycles;
-    }
-    member("latency_upper_cycles", latency);
+    json.text(text);
     return int(json.length());
 }
 

@@ -3,11 +3,45 @@
 // sees. Emulation thread only.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
 #include "support/json_values.h"
 #include "support/record_ring.h"
+
+// The drive's registers, as the drive and its recorders keep them.
+struct CdromRegisters {
+    uint8_t index = 0;
+    uint8_t status = 0;
+    uint8_t request = 0;  // bit 7: the guest wants data
+    uint8_t irq_enable = 0x1F;
+    uint8_t irq_flag = 0;  // the response that waits for its acknowledgement
+    uint8_t mode = 0;
+    uint8_t setloc_minute = 0, setloc_second = 0, setloc_frame = 0;
+    uint8_t read_command = 0, pending_command = 0, queued_command = 0;
+};
+
+// ... and where the guest is.
+struct CdromMoment : CdromRegisters {
+    uint32_t frame;
+    uint32_t function;  // guest function that runs
+    uint32_t store_pc;  // guest address of the last store
+    uint32_t i_stat;
+};
+
+struct CdromBytes {  // parameters or a response
+    std::array<uint8_t, 16> bytes{};
+    int32_t count = 0;
+};
+
+// What GetlocL tells of the last sector.
+struct CdromSectorHeader {
+    uint8_t drive_mode = 0;
+    uint8_t present = 0;
+    uint8_t sector_mode = 0;
+    uint8_t file = 0, channel = 0, submode = 0, coding = 0;
+};
 
 // `kind`: C command run (value), X second response dropped (its command) or XA sector filtered out
 // (coding), R port read, W port write, Q command queued, I response stored (type), f ... while its
@@ -16,20 +50,15 @@
 // P sector lost (LBA), A XA sector played, a XA coding unknown, D DMA word, H resident read
 // (argument: LBA), S sector read (LBA), s subheader of a sector not delivered, w lid closed (disc
 // present), d CD audio sector (LBA, extra: track).
-struct CdromTraceEntry {
+struct CdromTraceEntry : CdromMoment {
+    char kind;
     uint32_t argument;  // the port of R and W
     uint32_t value;
-    uint32_t function;  // guest function that runs
-    uint32_t store_pc;  // guest address of the last store
-    uint32_t frame;
-    uint32_t i_stat;
-    char kind;
     uint8_t extra;
-    uint8_t index, status, irq_enable, irq_flag;
-    uint8_t param_count, response_pos, response_count;
+    int32_t param_count, response_pos, response_count;
     uint8_t data_waits;  // unread bytes in the data FIFO
-    uint8_t request, mode, pending_command, pending, reading, read_command;
     int32_t data_pos, data_length;
+    int32_t pending, reading;
     int32_t pending_cycles;  // to the second response; 0 for none
     int32_t sector_countdown;
 
@@ -37,24 +66,13 @@ struct CdromTraceEntry {
 };
 using CdromTraceRing = RecordRing<CdromTraceEntry, 65536>;
 
-struct CdromCommandEntry {
-    uint64_t cycle;
-    uint32_t frame;
-    uint32_t function;
-    uint32_t store_pc;
-    uint32_t i_stat;
+struct CdromCommandEntry : CdromMoment {
     char kind;  // C run, with its first response; Q queued
+    uint64_t cycle;
     uint8_t command;
-    uint8_t param_count;
-    uint8_t params[16];
-    uint8_t status, request, irq_enable, irq_flag, mode;
-    uint8_t setloc_minute, setloc_second, setloc_frame;
-    uint8_t read_minute, read_second, read_frame;
-    uint8_t read_command, reading;
-    uint8_t pending_command, pending;
-    uint8_t queued_command, queued;
-    uint8_t response_count;
-    uint8_t response[16];
+    CdromBytes params, response;
+    int32_t read_time;  // of the head, in frames since disc time 0
+    int32_t reading, pending, queued;
 
     void list_fields(uint64_t number, JsonObject& to) const;
 };
@@ -64,14 +82,10 @@ struct CdromSectorEntry {
     int32_t lba;
     int32_t size;  // bytes placed: 2048, 2060 or 2340
     uint32_t frame;
-    uint8_t drive_mode;
-    uint8_t has_header;
-    uint8_t sector_mode;
-    uint8_t subheader[4];  // file, channel, submode, coding
-    uint8_t placed;        // went to the guest
-    uint8_t played;        // decoded as XA audio
-    uint8_t consumed;      // played or dropped
-    uint16_t captured;     // valid bytes below
+    CdromSectorHeader header;
+    uint8_t placed;     // went to the guest; else played or dropped
+    uint8_t played;     // decoded as XA audio
+    uint16_t captured;  // valid bytes below
     uint8_t bytes[128];
 
     void list_fields(uint64_t number, JsonObject& to) const;
@@ -113,16 +127,14 @@ struct CdromBurst {
 };
 using CdromBurstRing = RecordRing<CdromBurst, 128>;
 
-struct CdromDebugState {
+struct CdromDebugState : CdromRegisters {
     uint64_t trace_count;
-    uint8_t index, status, request, irq_enable, irq_flag, mode;
-    uint8_t setloc_minute, setloc_second, setloc_frame;
-    uint8_t pending_command, queued_command, queued, queued_param_count;
+    uint8_t queued, queued_param_count;
     int32_t has_disc;
     int32_t param_count, response_pos, response_count;
     int32_t data_pos, data_waits, data_length;
     int32_t reading, read_minute, read_second, read_frame;
-    uint8_t read_command, filter_file, filter_channel, muted;
+    uint8_t filter_file, filter_channel, muted;
     int32_t sector_countdown;
     int32_t irq_cycles;
     int32_t pending, pending_cycles, pending_armed;

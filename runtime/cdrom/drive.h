@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <initializer_list>
 
+#include "cdrom/cdrom_trace.h"
 #include "cdrom/disc_access.h"
 #include "cdrom/sector_codes.h"
 #include "cdrom/xa_audio.h"
@@ -75,11 +76,6 @@ enum Command : uint8_t {
     READ_TOC = 0x1E
 };
 
-struct Bytes16 {
-    std::array<uint8_t, 16> bytes{};
-    int32_t count = 0;
-};
-
 // A sector as the guest gets it: 2048, 2060 or 2340 bytes; length 0 for none.
 struct Sector {
     std::array<uint8_t, WHOLE_SECTOR> bytes{};
@@ -89,31 +85,16 @@ struct Sector {
     bool waits() const { return taken < length; }
 };
 
-// What GetlocL tells of the last sector.
-struct SectorHeader {
-    uint8_t drive_mode = 0;
-    uint8_t present = 0;
-    uint8_t sector_mode = 0;
-    uint8_t file = 0, channel = 0, submode = 0, coding = 0;
-};
-
 struct Volumes {  // left to left, left to right, ...; 0x80 is the full volume
     uint8_t ll = 0x80, lr = 0, rl = 0, rr = 0x80;
     bool operator==(const Volumes&) const = default;
 };
 
 // Deadlines are guest cycles; 0 stands for none. Positions on the disc are LBAs.
-struct Drive {
-    // Ports.
-    uint8_t index = 0;
-    uint8_t request = 0;  // bit 7: the guest wants data
-    uint8_t irq_enable = 0x1F;
-    uint8_t irq_flag = NO_INTERRUPT;  // the response that waits for its acknowledgement
-    Bytes16 params;
-    Bytes16 response;
+struct Drive : CdromRegisters {
+    CdromBytes params;
+    CdromBytes response;
     int32_t response_pos = 0;
-    uint8_t status = 0;
-    uint8_t mode = 0;
     uint8_t filter_file = 0, filter_channel = 0;
     uint8_t muted = 0;
     Volumes staged, applied;
@@ -126,14 +107,11 @@ struct Drive {
     // The second response of a command, and a command written before the last acknowledgement.
     int32_t pending = 0;
     int32_t pending_armed = 0;
-    uint8_t pending_command = 0;
     uint64_t pending_deadline = 0;
     int32_t queued = 0;
-    uint8_t queued_command = 0;
-    Bytes16 queued_params;
+    CdromBytes queued_params;
 
     // Where to read.
-    uint8_t setloc_minute = 0, setloc_second = 0, setloc_frame = 0;
     int32_t setloc_lba = -1;
     int32_t setloc_pending = 0;  // not yet taken up by a read or seek
     int32_t setloc_far = 0;
@@ -141,7 +119,6 @@ struct Drive {
 
     // The read stream.
     int32_t reading = 0;
-    uint8_t read_command = 0;
     int32_t sector_countdown = 0;
     uint64_t sector_deadline = 0;
     int32_t consumer_wait = 0;
@@ -160,7 +137,7 @@ struct Drive {
     int32_t delivered_lba = -1;
     Sector last;
     int32_t last_frame = 0;
-    SectorHeader header;
+    CdromSectorHeader header;
 
     // XA audio.
     int32_t xa_active = 0;
@@ -191,7 +168,6 @@ extern PsxDisc* disc;  // null for none
 extern uint64_t stream_generation;
 
 uint64_t now();
-bool has_disc();  // and the lid is closed
 
 // Cycles from now, 0 when the deadline has passed or there is none; at most INT32_MAX.
 int32_t cycles_until(uint64_t deadline);
@@ -205,11 +181,11 @@ void change_disc(const char* path);
 
 // ---- cdrom_commands.cpp: what each command does ----
 
-void start_command(uint8_t command, const Bytes16& params);
-bool finish_command(uint8_t command);       // its second response; false: it has none
-uint32_t track_lba(const Bytes16& params);  // GetTD's: 0 and 0xAA are the lead-out
-void stop_everything();                     // whatever the drive was doing for the guest
-void learn_console_region();                // from the mounted disc, for GetID
+void start_command(uint8_t command, const CdromBytes& params);
+bool finish_command(uint8_t command);          // its second response; false: it has none
+uint32_t track_lba(const CdromBytes& params);  // GetTD's: 0 and 0xAA are the lead-out
+void stop_everything();                        // whatever the drive was doing for the guest
+void learn_console_region();                   // from the mounted disc, for GetID
 
 // ---- cdrom_stream.cpp: the read stream ----
 
@@ -275,7 +251,7 @@ struct Counters {
 extern Counters counters;
 
 void trace(char kind, uint32_t argument = 0, uint32_t value = 0, uint8_t extra = 0);
-void record_command(char kind, uint8_t command, const Bytes16& params);
+void record_command(char kind, uint8_t command, const CdromBytes& params);
 void record_sector(int32_t lba, const Sector& sector, bool placed, bool played);
 void record_burst_sector();
 void note_empty_read();  // counts when the guest asks for data that waits in the ring

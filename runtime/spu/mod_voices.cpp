@@ -79,11 +79,7 @@ int spu_private_voice_play(uint32_t i, uint32_t bank, const void* registers, uin
 
 void spu_private_voice_stop(uint32_t voice_mask) {
     spu_catch_up();
-    for (uint32_t i = 0; i < SPU_PRIVATE_VOICES; ++i) {
-        if (voice_mask >> i & 1) {
-            spu_release_voice(SPU_CONSOLE_VOICES + i);
-        }
-    }
+    spu_release_voices(uint64_t(voice_mask) << SPU_CONSOLE_VOICES);
 }
 
 int spu_private_voice_volume(uint32_t i, int16_t left, int16_t right) {
@@ -100,9 +96,5 @@ int spu_private_voice_volume(uint32_t i, int16_t left, int16_t right) {
 }
 
 uint32_t spu_private_voice_active() {
-    uint32_t mask = 0;
-    for (uint32_t i = 0; i < SPU_PRIVATE_VOICES; ++i) {
-        mask |= uint32_t(g_spu.voices[SPU_CONSOLE_VOICES + i].active != 0) << i;
-    }
-    return mask;
+    return spu_active_voices(SPU_CONSOLE_VOICES);
 }

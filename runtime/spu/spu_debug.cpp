@@ -11,14 +11,6 @@ namespace {
 
 SpuEventRing s_events;
 
-uint32_t active_voices() {
-    uint32_t mask = 0;
-    for (uint32_t v = 0; v < SPU_CONSOLE_VOICES; ++v) {
-        mask |= uint32_t(g_spu.voices[v].active != 0) << v;
-    }
-    return mask;
-}
-
 uint32_t sweeping_voices(uint32_t side) {
     uint32_t mask = 0;
     for (uint32_t v = 0; v < SPU_CONSOLE_VOICES; ++v) {
@@ -83,7 +75,7 @@ SpuInfo* spu_debug_info(SpuInfo* info) {
         .main_right = main_volume(1) / 2,
         .cd_left = int16_t(g_spu.registers[SPU_CD_VOLUME]),
         .cd_right = int16_t(g_spu.registers[SPU_CD_VOLUME + 1]),
-        .active_mask = active_voices(),
+        .active_mask = spu_active_voices(0),
         .key_on_count = g_spu.key_on_count,
         .frames = stats.frames,
         .sounding_frames = stats.sounding_frames,
@@ -112,7 +104,7 @@ SpuGlobalState* spu_get_global_state(SpuGlobalState* state) {
         .noise_voices = spu_mask(SPU_NOISE_MASK),
         .reverb_voices = spu_mask(SPU_REVERB_MASK),
         .end_mask = g_spu.end_mask,
-        .active_mask = active_voices(),
+        .active_mask = spu_active_voices(0),
         .irq_flag = g_spu.irq_flag,
         .reverb_writes = registers[SPU_CONTROL] & SPU_REVERB_WRITES ? 1u : 0u,
         .irq_address = registers[SPU_IRQ_ADDRESS] * 8u,

@@ -31,14 +31,6 @@ void key_on(uint32_t voices) {
     }
 }
 
-void key_off(uint32_t voices) {
-    for (uint32_t v = 0; v < SPU_CONSOLE_VOICES; ++v) {
-        if (voices >> v & 1) {
-            spu_release_voice(v);
-        }
-    }
-}
-
 // The half of a voice mask that was written.
 uint32_t half_mask(uint32_t mask, uint32_t half, uint16_t value) {
     const uint32_t shift = 16 * half;
@@ -170,7 +162,7 @@ void spu_write(uint32_t address, uint16_t value) {
         case SPU_KEY_OFF:
         case SPU_KEY_OFF + 1:
             g_spu.key_off = half_mask(g_spu.key_off, index - SPU_KEY_OFF, value);
-            key_off(half_mask(0, index - SPU_KEY_OFF, value));
+            spu_release_voices(half_mask(0, index - SPU_KEY_OFF, value) & SPU_CONSOLE_MASK);
             break;
         case SPU_REVERB_BASE:
             g_spu.reverb_position = value * 8u;

@@ -56,25 +56,25 @@ void find_taps() {
     s.size = SPU_RAM_BYTES - s.base;
     const ReverbRegisters& r = s.registers;
     // Distances may be negative, and longer than the area.
-    const auto tap = [](uint32_t units, uint32_t units_back, uint32_t bytes_back) {
+    const auto tap = [](uint32_t units, uint32_t units_back = 0, uint32_t bytes_back = 0) {
         const int32_t distance = int32_t(units * 8) - int32_t(units_back * 8 + bytes_back);
         const int32_t rest = distance % int32_t(s.size);
         return uint32_t(rest < 0 ? rest + int32_t(s.size) : rest);
     };
     for (int side = 0; side < 2; ++side) {
         s.taps[side] = {
-            .same = tap(r.same_side[side], 0, 0),
+            .same = tap(r.same_side[side]),
             .same_before = tap(r.same_side[side], 0, 2),
-            .same_delay = tap(r.same_side_delay[side], 0, 0),
-            .other = tap(r.other_side[side], 0, 0),
+            .same_delay = tap(r.same_side_delay[side]),
+            .other = tap(r.other_side[side]),
             .other_before = tap(r.other_side[side], 0, 2),
-            .other_delay = tap(r.other_side_delay[!side], 0, 0),
-            .comb = {tap(r.comb_1[side], 0, 0), tap(r.comb_2[side], 0, 0),
-                     tap(r.comb_3[side], 0, 0), tap(r.comb_4[side], 0, 0)},
-            .all_pass_1 = tap(r.all_pass_1[side], 0, 0),
-            .all_pass_1_delayed = tap(r.all_pass_1[side], r.all_pass_delay[0], 0),
-            .all_pass_2 = tap(r.all_pass_2[side], 0, 0),
-            .all_pass_2_delayed = tap(r.all_pass_2[side], r.all_pass_delay[1], 0),
+            .other_delay = tap(r.other_side_delay[!side]),
+            .comb = {tap(r.comb_1[side]), tap(r.comb_2[side]), tap(r.comb_3[side]),
+                     tap(r.comb_4[side])},
+            .all_pass_1 = tap(r.all_pass_1[side]),
+            .all_pass_1_delayed = tap(r.all_pass_1[side], r.all_pass_delay[0]),
+            .all_pass_2 = tap(r.all_pass_2[side]),
+            .all_pass_2_delayed = tap(r.all_pass_2[side], r.all_pass_delay[1]),
         };
     }
     s.taps_known = true;

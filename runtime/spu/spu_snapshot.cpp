@@ -35,7 +35,6 @@ void pass_voice(SnapshotCursor& cursor, SpuState& state, uint32_t v) {
     pass_sweeps(cursor, state.sweeps[v]);
 }
 
-// One list for size, writing and reading.
 void pass_registers(SnapshotCursor& cursor, SpuState& state) {
     SNAPSHOT_FIELDS(cursor, state.registers);
 }
@@ -60,13 +59,21 @@ void pass_rest(SnapshotCursor& cursor, SpuState& state) {
     }
 }
 
+// One list for size, writing and reading; each part has a digest of its own.
+constexpr void (*PARTS[])(SnapshotCursor&, SpuState&) = {pass_registers, pass_console_voices,
+                                                         pass_rest};
+
+void pass_all(SnapshotCursor& cursor, SpuState& state) {
+    for (const auto part : PARTS) {
+        part(cursor, state);
+    }
+}
+
 uint32_t section_bytes(bool private_in_use) {
     SnapshotCursor cursor = SnapshotCursor::counting();
     SpuState state = {};
     state.private_in_use = private_in_use;
-    pass_registers(cursor, state);
-    pass_console_voices(cursor, state);
-    pass_rest(cursor, state);
+    pass_all(cursor, state);
     return uint32_t(cursor.count()) + SAMPLE_CLOCK_BYTES;
 }
 
@@ -95,9 +102,7 @@ bool parse(const void* data, uint32_t length, SpuState& state, uint32_t& sample_
     state.private_in_use = length > SHORT_BYTES;
     sample_clock = 0;
     SnapshotCursor cursor = SnapshotCursor::reading(data, length);
-    pass_registers(cursor, state);
-    pass_console_voices(cursor, state);
-    pass_rest(cursor, state);
+    pass_all(cursor, state);
     if (cursor.remaining()) {
         SNAPSHOT_FIELDS(cursor, sample_clock);
     }
@@ -118,9 +123,7 @@ int spu_snapshot_len_ok(uint32_t length) {
 int spu_snapshot_write(void* buffer) {
     spu_catch_up();
     SnapshotCursor cursor = SnapshotCursor::writing(buffer, spu_snapshot_bytes());
-    pass_registers(cursor, g_spu);
-    pass_console_voices(cursor, g_spu);
-    pass_rest(cursor, g_spu);
+    pass_all(cursor, g_spu);
     uint32_t sample_clock = uint32_t(psx_get_cycle_count() - g_spu.mixed_cycle);
     SNAPSHOT_FIELDS(cursor, sample_clock);
     return cursor.good();
@@ -152,13 +155,12 @@ void spu_snapshot_part_digests(uint32_t digests[3]) {
     std::vector<uint8_t> section(spu_snapshot_bytes());
     spu_snapshot_write(section.data());
     SnapshotCursor cursor = SnapshotCursor::counting();
-    pass_registers(cursor, g_spu);
-    const size_t registers_end = cursor.count();
-    pass_console_voices(cursor, g_spu);
-    const size_t voices_end = cursor.count();
-    digests[0] = crc32_compute(section.data(), registers_end);
-    digests[1] = crc32_compute(&section[registers_end], voices_end - registers_end);
-    digests[2] = crc32_compute(&section[voices_end], section.size() - voices_end);
+    for (size_t i = 0; i < std::size(PARTS); ++i) {
+        const size_t start = cursor.count();
+        PARTS[i](cursor, g_spu);
+        const size_t end = i == 2 ? section.size() : cursor.count();
+        digests[i] = crc32_compute(&section[start], end - start);
+    }
 }
 
 uint32_t spu_cd_snapshot_bytes() {
@@ -168,9 +170,7 @@ uint32_t spu_cd_snapshot_bytes() {
 int spu_cd_snapshot_write(void* buffer) {
     uint8_t* bytes = static_cast<uint8_t*>(buffer);
     store_le(bytes, g_spu_cd.count());
-    std::vector<int16_t> frames(2 * g_spu_cd.count());
-    g_spu_cd.peek(frames.data(), g_spu_cd.count());
-    std::copy_n(reinterpret_cast<const uint8_t*>(frames.data()), 2 * frames.size(), bytes + 4);
+    g_spu_cd.peek(bytes + 4, g_spu_cd.count());
     return 1;
 }
 
@@ -186,10 +186,7 @@ int spu_cd_snapshot_read(const void* data, uint32_t length) {
     if (!spu_cd_snapshot_validate(data, length)) {
         return 0;
     }
-    const uint8_t* bytes = static_cast<const uint8_t*>(data) + 4;
-    std::vector<int16_t> frames((length - 4) / 2);
-    std::copy_n(bytes, length - 4, reinterpret_cast<uint8_t*>(frames.data()));
     g_spu_cd.clear();
-    g_spu_cd.push(frames.data(), uint32_t(frames.size() / 2));
+    g_spu_cd.push(static_cast<const uint8_t*>(data) + 4, load_le<uint32_t>(data));
     return 1;
 }

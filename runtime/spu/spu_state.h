@@ -9,6 +9,7 @@
 #include "spu/stereo_ring.h"
 
 inline constexpr uint32_t SPU_CONSOLE_VOICES = 24;
+inline constexpr uint32_t SPU_CONSOLE_MASK = (1u << SPU_CONSOLE_VOICES) - 1;
 inline constexpr uint32_t SPU_PRIVATE_VOICES = 24;  // of plugins; the guest cannot see them
 inline constexpr uint32_t SPU_VOICES = SPU_CONSOLE_VOICES + SPU_PRIVATE_VOICES;
 inline constexpr uint32_t SPU_BLOCK_SAMPLES = 28;  // decoded from 16 bytes
@@ -154,7 +155,9 @@ void spu_volume_written(uint16_t value, SpuSweep& sweep);
 
 // From the start address in its registers, with its envelope at 0. A voice that plays starts again.
 void spu_start_voice(uint32_t voice, uint32_t bank);
-void spu_release_voice(uint32_t voice);  // if it plays
+void spu_release_voices(uint64_t voices);  // of a mask, those that play
+
+uint32_t spu_active_voices(uint32_t first);  // mask of 24 voices
 
 // ---- Interrupt 9: sound RAM was touched at the address that the guest chose ----
 

@@ -507,13 +507,23 @@ void spu_start_voice(uint32_t v, uint32_t bank) {
     spu_record_event(SPU_EVENT_KEY_ON, v, voice.address);
 }
 
-void spu_release_voice(uint32_t v) {
-    SpuVoice& voice = g_spu.voices[v];
-    if (voice.active) {
-        spu_record_event(SPU_EVENT_KEY_OFF, v, voice.address);
-        voice.phase = PHASE_RELEASE;
-        voice.level_counter = 0;
+void spu_release_voices(uint64_t voices) {
+    for (uint32_t v = 0; v < SPU_VOICES; ++v) {
+        SpuVoice& voice = g_spu.voices[v];
+        if ((voices >> v & 1) && voice.active) {
+            spu_record_event(SPU_EVENT_KEY_OFF, v, voice.address);
+            voice.phase = PHASE_RELEASE;
+            voice.level_counter = 0;
+        }
     }
+}
+
+uint32_t spu_active_voices(uint32_t first) {
+    uint32_t mask = 0;
+    for (uint32_t i = 0; i < SPU_CONSOLE_VOICES; ++i) {
+        mask |= uint32_t(g_spu.voices[first + i].active != 0) << i;
+    }
+    return mask;
 }
 
 void spu_step_sweep(SpuSweep& sweep, uint16_t volume_register) {
@@ -541,11 +551,10 @@ void spu_begin_voices(uint32_t frames) {
     std::memset(mix.second_captured, 0, frames * sizeof mix.second_captured[0]);
     make_noise(frames);
 
-    constexpr uint64_t CONSOLE = (1ull << SPU_CONSOLE_VOICES) - 1;
-    s.noise_voices = spu_mask(SPU_NOISE_MASK) & CONSOLE;
-    s.reverb_voices = spu_mask(SPU_REVERB_MASK) & CONSOLE;
+    s.noise_voices = spu_mask(SPU_NOISE_MASK) & SPU_CONSOLE_MASK;
+    s.reverb_voices = spu_mask(SPU_REVERB_MASK) & SPU_CONSOLE_MASK;
     for (uint32_t v = 0; v < SPU_CONSOLE_VOICES && !mix.due[0]; ++v) {
-        mix.due[0] = needs_work(v) ? CONSOLE : 0;
+        mix.due[0] = needs_work(v) ? SPU_CONSOLE_MASK : 0;
     }
     for (uint32_t i = 0; g_spu.private_in_use && i < SPU_PRIVATE_VOICES; ++i) {
         const uint64_t bit = 1ull << (SPU_CONSOLE_VOICES + i);

@@ -1,4 +1,5 @@
-// A ring of interleaved stereo frames that never refuses any: the oldest make room for new ones.
+// A ring of stereo frames (two samples of 16 bits) that never refuses any: the oldest make room for
+// new ones.
 #pragma once
 
 #include <algorithm>
@@ -12,36 +13,37 @@ class StereoRing {
     void clear() { first_ = count_ = 0; }
 
     // Returns how many frames were lost. `frames` may be null for none, here and below.
-    uint32_t push(const int16_t* frames, uint32_t count) {
+    uint32_t push(const void* frames, uint32_t count) {
         if (count == 0) {
             return 0;
         }
         const uint32_t skipped = count - std::min(count, Capacity);
-        const int16_t* from = frames + 2 * size_t(skipped);
+        const uint8_t* from = static_cast<const uint8_t*>(frames) + 4 * size_t(skipped);
         count -= skipped;
         const uint32_t dropped = count_ + count - std::min(count_ + count, Capacity);
         drop(dropped);
         const uint32_t place = (first_ + count_) % Capacity;
         const uint32_t before_wrap = std::min(count, Capacity - place);
         std::memcpy(frames_[place], from, 4 * size_t(before_wrap));
-        std::memcpy(frames_[0], from + 2 * size_t(before_wrap), 4 * size_t(count - before_wrap));
+        std::memcpy(frames_[0], from + 4 * size_t(before_wrap), 4 * size_t(count - before_wrap));
         count_ += count;
         return skipped + dropped;
     }
 
     // Copies the oldest frames without taking them; returns how many there were.
-    uint32_t peek(int16_t* frames, uint32_t max) const {
+    uint32_t peek(void* frames, uint32_t max) const {
         const uint32_t taken = std::min(max, count_);
         if (taken == 0) {
             return 0;
         }
         const uint32_t before_wrap = std::min(taken, Capacity - first_);
         std::memcpy(frames, frames_[first_], 4 * size_t(before_wrap));
-        std::memcpy(frames + 2 * size_t(before_wrap), frames_[0], 4 * size_t(taken - before_wrap));
+        std::memcpy(static_cast<uint8_t*>(frames) + 4 * size_t(before_wrap), frames_[0],
+                    4 * size_t(taken - before_wrap));
         return taken;
     }
 
-    uint32_t pop(int16_t* frames, uint32_t max) {
+    uint32_t pop(void* frames, uint32_t max) {
         const uint32_t taken = peek(frames, max);
         drop(taken);
         return taken;

@@ -774,7 +774,7 @@ TEST_F(DriveTest, ReportsTellHowLoadingWent) {
     EXPECT_EQ(cdrom_debug_copy_last_sector(2048, 16, bytes, nullptr), 0);
     const CdromCommandRing& commands = cdrom_debug_get_command_history();
     EXPECT_EQ(commands[commands.total() - 1].command, 0x09);
-    EXPECT_EQ(commands[commands.total() - 1].response[0], 0x02);
+    EXPECT_EQ(commands[commands.total() - 1].response.bytes[0], 0x02);
 }
 
 }  // namespace
