@@ -68,9 +68,10 @@ class Writer {
 
     uint32_t plain() {
         static constexpr uint32_t LOADS[] = {32, 33, 35, 36, 37}, STORES[] = {40, 41, 43};
+        static constexpr uint32_t PARTS[] = {34, 38, 42, 46};  // lwl, lwr, swl, swr
         static constexpr uint32_t REGISTERS[] = {0, 2, 3, 4, 6, 7, 33, 35, 36, 37, 38, 39, 42, 43};
         static constexpr uint32_t COMMANDS[] = {0x1400006, 0x0180001, 0x0A00428, 0x158002D};
-        switch (pick(10)) {
+        switch (pick(11)) {
             case 0:
             case 1:
                 return immediate(LOADS[pick(5)], base(), reg(), 4 * pick(64));
@@ -79,7 +80,8 @@ class Writer {
             case 3:
                 return special(24 + pick(4), reg(), reg(), 0);  // mult to divu
             case 4:
-                return special(pick(2) ? 16 : 18, 0, 0, reg());  // mfhi, mflo
+                return pick(4) ? special(pick(2) ? 16 : 18, 0, 0, reg())   // mfhi, mflo
+                               : special(pick(2) ? 17 : 19, reg(), 0, 0);  // mthi, mtlo
             case 5:
                 return immediate(9 + pick(7), reg(), reg(), random_());
             case 6:  // moves to and from the GTE, and its commands
@@ -87,6 +89,8 @@ class Writer {
                                : 0x4A000000 | COMMANDS[pick(4)];
             case 7:
                 return immediate(pick(2) ? 50 : 58, base(), pick(24), 4 * pick(64));  // lwc2, swc2
+            case 8:
+                return immediate(PARTS[pick(4)], base(), reg(), pick(256));
             default:
                 return special(REGISTERS[pick(14)], reg(), reg(), reg(), pick(32));
         }

@@ -34,8 +34,9 @@
 
 namespace {
 
-constexpr uint32_t RUNS = 24576, PLACES = 16384, BOARDS = 4096;  // the last two are powers of two
-constexpr uint32_t NEVER = UINT32_MAX;                           // cycles, longer than any deadline
+constexpr uint32_t RUNS = 32768, STEPS = 1 << 18, PLACES = 16384, BOARDS = 4096;  // powers of two
+constexpr uint32_t LONGEST = MOST_WORDS + 2;  // steps of a run, with what a branch adds
+constexpr uint32_t NEVER = UINT32_MAX;        // cycles, longer than any deadline
 
 // ---- The load-delay scoreboard by number ----
 
@@ -92,27 +93,32 @@ struct Place {
 namespace {
 
 struct {
-    uint32_t runs, places, boards;  // so many there are
-    Exit middle;                    // where a run was left in its middle
-    Exit* arrival;                  // the exit that led to the present run
-    Exit entrance;                  // that one for the first
+    uint32_t runs, steps, places, boards;  // so many there are
+    Exit* arrival;                         // that led to the present run
+    Exit entrance;                         // that one for the first
 } s;
 Run s_runs[RUNS];
+Step s_steps[STEPS];
 Place s_places[PLACES];
 Board s_boards[BOARDS];
+Run* s_recent[4096];  // those that were looked for last, wherever they begin
 
 // Leads nowhere, and takes longer than there ever is time.
 Run s_unknown = {.cycles = NEVER};
 
+Run s_part;  // of a run that was left in its middle
+
 // A few are always left for what is made on the way.
 bool is_full() {
-    return s.runs + 4 > RUNS || s.places + 4 > PLACES / 2 || s.boards + 8 > BOARDS / 2;
+    return s.runs + 4 > RUNS || s.steps + 4 * LONGEST > STEPS || s.places + 4 > PLACES / 2 ||
+           s.boards + 8 > BOARDS / 2;
 }
 
 void forget_everything() {
     s = {};
     std::ranges::fill(s_places, Place{});
     std::ranges::fill(s_boards, NO_BOARD);
+    std::ranges::fill(s_recent, &s_unknown);
     s.boards = 1;
 }
 
@@ -193,35 +199,46 @@ Code take_apart(uint32_t pc, uint32_t apart) {
     bool reads = false, commands = false;
     const auto add = [&](Instruction in) {
         code.code[code.words++] = in.word;
+        reads |= reads_gte(in);
+        commands |= reads && commands_gte(in);
         executed_code_note_instruction(in.pc());
     };
+    // Only a run's first move from the geometry unit may wait.
+    const auto waits_again = [&](Instruction in) { return commands && reads_gte(in); };
     while (code.words < most) {
         const uint32_t at = pc + 4 * code.words;
         const Instruction in(fetch_word(at), at);
-        if (is_wanted(at, code.words == 0)) {
+        if (is_wanted(at, code.words == 0) || waits_again(in)) {
             break;
         }
+        const bool is_apart = apart >> code.words & 1;
         if (in.transfers_control()) {
             const Instruction slot(fetch_word(at + 4), at + 4);
-            if (code.words + 2u <= most && leads_away(in) && !(apart >> code.words & 1) &&
-                !slot.transfers_control() && is_ordinary(slot) && !is_wanted(at + 4, false)) {
+            if (code.words + 2u <= most && leads_away(in) && !is_apart &&
+                !slot.transfers_control() && is_ordinary(slot) && !waits_again(slot) &&
+                !is_wanted(at + 4, false)) {
                 add(in);
                 add(slot);
                 code.branches = true;
             }
             break;
         }
-        // Only the first move from the geometry unit may wait.
-        const bool waits_again = reads && commands && reads_gte(in);
-        if (!is_ordinary(in) || apart >> code.words & 1 || waits_again) {
-            code.goes_alone = is_ordinary(in) && !waits_again;
+        if (!is_ordinary(in) || is_apart) {
+            code.goes_alone = is_ordinary(in);
             break;
         }
-        reads |= reads_gte(in);
-        commands |= reads && commands_gte(in);
         add(in);
     }
     return code;
+}
+
+constexpr uint8_t NO_LONGER = 0xFF;  // lines never miss like this
+
+void forget_runs(Place& place) {
+    for (Run* run = place.runs; run; run = run->other) {
+        run->way.misses = NO_LONGER;
+    }
+    place.runs = nullptr;
 }
 
 Place& place_at(uint32_t pc) {
@@ -237,7 +254,7 @@ Place& place_at(uint32_t pc) {
         }
         const Code code = take_apart(pc, place.apart);
         if (code != place.code) {
-            place.runs = nullptr;
+            forget_runs(place);
             place.apart = 0;
             place.code = take_apart(pc, 0);
         }
@@ -307,76 +324,82 @@ Instruction instruction_at(const Run& run, uint32_t word) {
     return {run.place->code.code[word], run.address(word)};
 }
 
+// Passes over an instruction of the run, which has its line of code brought in first when need be.
 uint32_t pass(Meter& meter, const Run& run, uint32_t word) {
     return meter.pass(instruction_at(run, word), misses_at(run, word), run.way.near >> word & 1);
 }
 
-void write_steps(Run& run) {
-    const Code& code = run.place->code;
-    const uint32_t plain = code.words - (code.branches ? 2u : 0u);
+void measure(Run& run) {
     Meter meter(run.way);
-    Step* next = run.steps;
-    uint32_t wait = run.way.waiting;
+    run.covered = 0;
+    for (uint32_t word = 0; word < run.words; word++) {
+        run.cycle_of[word] = uint8_t(pass(meter, run, word));
+        run.covered |= uint16_t(meter.covered() << word);
+    }
+    // A diagnostic switch can make loads longer than fits in.
+    run.cycles = meter.cycles() <= UINT8_MAX ? meter.cycles() : NEVER;
+    run.board = number_of(meter.board());
+}
+
+// The delay slot stands before its branch, which has to decide earlier when the slot changes what
+// it compares. A jump always takes its target and leaves its return address before.
+bool decides_early(Instruction branch, Instruction slot) {
+    const bool compares =
+        branch.operation() == Operation::REGIMM || branch.operation() >= Operation::BEQ;
+    const uint32_t changed = result_register(slot);
+    return !compares || (changed != 0 && (changed == branch.rs() || changed == branch.rt()));
+}
+
+// Runs whose loads go the same ways share their steps.
+const Step* steps_of(const Run& run) {
+    for (const Run* other = run.other; other; other = other->other) {
+        if (other->way.near == run.way.near) {
+            return other->steps;
+        }
+    }
+    Step* const first = s_steps + s.steps;
+    Step* next = first;
+    bool reads = false;
     const auto add = [&](uint32_t word) {
         const Instruction in = instruction_at(run, word);
-        const uint32_t cycle = pass(meter, run, word);
-        if (!does_nothing(in)) {
-            *next = make_step(in, run.way.near >> word & 1);
-            next->word = uint8_t(word);
-            next->cycle = uint8_t(cycle);
-            if (reads_gte(in)) {
-                next->value = std::exchange(wait, 0);
-            } else if (in.operation() == Operation::MFHI || in.operation() == Operation::MFLO) {
-                next->s = meter.covered();
-            }
-            next++;
+        if (does_nothing(in)) {
+            return;
         }
-    };
-    const auto fill = [&](uint32_t word) {
-        if (misses_at(run, word)) {
-            *next++ = make_fill(run.address(word));
+        *next = make_step(in, run.way.near >> word & 1);
+        next->word = uint8_t(word);
+        if (reads_gte(in)) {
+            next->value = !std::exchange(reads, true);
         }
+        next++;
     };
+    const uint32_t plain = run.words - (run.branches ? 2u : 0u);
     for (uint32_t word = 0; word < plain; word++) {
         add(word);
-        fill(word);
     }
-    if (code.branches) {
+    if (run.branches) {
         const Instruction branch = instruction_at(run, plain);
-        const uint32_t changed = result_register(instruction_at(run, plain + 1));
-        const bool decides =
-            !(branch.operation() >= Operation::BEQ || branch.operation() == Operation::REGIMM) ||
-            (changed != 0 && (changed == branch.rs() || changed == branch.rt()));
-        pass(meter, run, plain);
+        const bool decides = decides_early(branch, instruction_at(run, plain + 1));
         if (decides && make_decision(branch).work) {
             *next = make_decision(branch);
             next++->word = uint8_t(plain);
         }
         add(plain + 1);
-        fill(plain);
-        fill(plain + 1);
-        *next = make_branch(branch, decides);
+        *next++ = make_branch(branch, decides);
     } else {
-        *next = make_end();
+        *next++ = make_end();
     }
-    // A diagnostic switch can make loads longer than a step can tell.
-    run.cycles = meter.cycles() <= UINT8_MAX ? meter.cycles() : NEVER;
-    const uint16_t board = number_of(meter.board());
-    for (Exit& exit : run.exits) {
-        exit = {.next = &s_unknown,
-                .pc = run.address(code.words),
-                .board = board,
-                .words = code.words,
-                .branched = code.branches};
-    }
+    s.steps += uint32_t(next - first);
+    return first;
 }
 
-void write_exits(Run& run) {
-    const Code& code = run.place->code;
-    if (!code.branches) {
+void find_exits(Run& run) {
+    for (Exit& exit : run.exits) {
+        exit = {.next = &s_unknown, .pc = run.address(run.words)};
+    }
+    if (!run.branches) {
         return;
     }
-    const Instruction branch = instruction_at(run, code.words - 2u);
+    const Instruction branch = instruction_at(run, run.words - 2u);
     switch (branch.operation()) {
         case Operation::J:
         case Operation::JAL:
@@ -399,21 +422,14 @@ Run* make_run(Place& place, const Way& way) {
     run.cache_changes = g_psx_icache_changes - 1;
     run.way = way;
     run.words = place.code.words;
+    run.branches = place.code.branches;
     run.place = &place;
     run.other = place.runs;
-    write_steps(run);
-    write_exits(run);
+    measure(run);
+    run.steps = steps_of(run);
+    find_exits(run);
     place.runs = &run;
     return &run;
-}
-
-constexpr uint8_t NO_LONGER = 0xFF;  // lines never miss like this
-
-void forget_runs(Place& place) {
-    for (Run* run = place.runs; run; run = run->other) {
-        run->way.misses = NO_LONGER;
-    }
-    place.runs = nullptr;
 }
 
 uint32_t find_misses(uint32_t pc, uint32_t words) {
@@ -427,93 +443,121 @@ uint32_t find_misses(uint32_t pc, uint32_t words) {
 
 // Whether as much of a run's code is cached as it expects.
 inline bool is_cached(Run& run) {
-    if (run.cache_changes == g_psx_icache_changes) {
+    const uint32_t changes = g_psx_icache_changes;
+    if (run.cache_changes == changes) {
         return true;
     }
     const uint32_t misses = find_misses(run.pc, run.words);
     if (misses == 0 && run.way.misses == 0) {
-        run.cache_changes = g_psx_icache_changes;
+        run.cache_changes = changes;
     }
     return misses == run.way.misses;
 }
 
-// The run that begins at a place with this scoreboard. Where its loads go shows itself on the way.
-Run* run_at(Place& place, uint16_t board) {
-    const uint8_t misses = uint8_t(find_misses(place.pc, place.code.words));
-    for (Run* run = place.runs; run; run = run->other) {
-        if (run->way.board == board && run->way.misses == misses) {
-            return run;
+Run*& recent(uint32_t pc, const Way& way) {
+    return s_recent[(pc / 4 + way.board * 67u + way.misses * 259u) % std::size(s_recent)];
+}
+
+// The run that begins at a place with this scoreboard, and with as much of its code cached as there
+// is now. Where its loads go shows itself on the way.
+Run* run_at(uint32_t pc, uint32_t words, uint16_t board) {
+    const Way way = {.board = board, .misses = uint8_t(find_misses(pc, words))};
+    const auto fits = [&](const Run& run) {
+        return run.pc == pc && run.way.board == board && run.way.misses == way.misses;
+    };
+    Run*& known = recent(pc, way);
+    if (!fits(*known)) {
+        Place& place = place_at(pc);
+        known = place.runs;
+        while (known && !fits(*known)) {
+            known = known->other;
+        }
+        if (!known) {
+            known = make_run(place, way);
         }
     }
-    return make_run(place, {.board = board, .misses = misses});
+    return known;
 }
 
 // ---- On the way ----
 
 // The run behind an exit that does not know it yet, if there was never anybody else who has code
 // for that place, or wants to be asked.
-__attribute__((noinline)) Run* find_next(const Run& from, Exit& exit) {
+__attribute__((noinline)) Run* find_next(const Run& run, Exit& exit) {
     if (is_full()) {
         return &s_unknown;
     }
     Place& place = place_at(exit.pc);
-    if (place.came[exit.branched] != g_code_changes || place.in_text != from.place->in_text ||
-        (exit.branched && psx_func_may_be_overridden(exit.pc))) {
+    if (place.came[run.branches] != g_code_changes || place.in_text != run.place->in_text ||
+        (run.branches && psx_func_may_be_overridden(exit.pc))) {
         return &s_unknown;
     }
-    exit.next = run_at(place, number_of(before_next(s_boards[exit.board])));
     exit.code_changes = g_code_changes;
+    exit.next = run_at(exit.pc, place.code.words, number_of(before_next(s_boards[run.board])));
     return exit.next;
 }
 
-// Goes from run to run until something else is due, or somebody wants to be asked. Returns the exit
-// of the last one.
-Exit* travel(CPUState* cpu, Run*& run, uint32_t stop, bool goes_on, uint32_t& instructions) {
-    uint64_t now = psx_cycle_count;
-    uint32_t words = 0, branches = 0;
-    Exit* exit = &s.entrance;
-    for (;;) {
-        s.arrival = exit;
-        const Passed passed = run->steps->work(cpu, run->steps, run, now);
-        now = passed.cycle;
-        exit = passed.exit;
-        words += exit->words;
-        branches += exit->branched;
-        Run* next = exit->next;
-        if (PSX_UNLIKELY(exit->code_changes != g_code_changes)) {
-            next = find_next(*run, *exit);
-        } else if (PSX_UNLIKELY(!is_cached(*next))) {
-            next = exit->next = run_at(*next->place, next->way.board);
+// Brings the lines of code in that were missing.
+void fill(const Run& run) {
+    uint32_t pc = run.pc;
+    const uint32_t end = run.address(run.words);
+    for (uint32_t misses = run.way.misses; misses != 0 && pc < end; misses >>= 1) {
+        if (misses & 1) {
+            psx_icache_fill(pc);
         }
-        if (now + next->cycles >= psx_quiet_until || stop - next->pc < 4u * next->words ||
-            !goes_on) {
-            break;
-        }
-        run = next;
+        pc = (pc & ~15u) + 16;
     }
-    set_board(cpu, s_boards[exit->board]);
-    psx_cycle_count = now;
-    g_dirty_ram_insns_run += words;
-    instructions += words - branches;
-    return exit;
 }
 
-// So many words are done, and the interpreter goes on from there.
-Passed leave_in_middle(const Run& run, uint32_t done, uint64_t begin) {
+// Goes from run to run until something else is due, or somebody wants to be asked. Returns the last
+// one.
+Exit* travel(CPUState* cpu, Run* run, uint32_t stop, bool goes_on, uint32_t& instructions) {
+    s.arrival = &s.entrance;
+    uint32_t words = 0, branches = 0;
+    Exit* last;
+    for (;;) {
+        Exit& exit = *run->steps->work(cpu, run->steps, run);
+        run = run_of(&exit);
+        psx_cycle_count += run->cycles;
+        words += run->words;
+        branches += run->branches;
+        if (run->way.misses != 0) {
+            fill(*run);
+        }
+        Run* next = exit.next;
+        if (PSX_UNLIKELY(exit.code_changes != g_code_changes)) {
+            next = find_next(*run, exit);
+        } else if (PSX_UNLIKELY(!is_cached(*next))) {
+            next = exit.next = run_at(next->pc, next->words, next->way.board);
+        }
+        if (psx_cycle_count + next->cycles >= psx_quiet_until ||
+            stop - next->pc < 4u * next->words || !goes_on) {
+            last = &exit;
+            break;
+        }
+        s.arrival = &exit;
+        run = next;
+    }
+    set_board(cpu, s_boards[run->board]);
+    g_dirty_ram_insns_run += words;
+    instructions += words - branches;
+    return last;
+}
+
+// So many words are done, and the interpreter goes on from there: they count as a run of their own.
+Exit* leave_in_middle(const Run& run, uint32_t done) {
+    s_part = run;
+    s_part.words = uint8_t(done);
+    s_part.branches = false;
+    s_part.board = MIDDLE;
     Meter meter(run.way);
     for (uint32_t word = 0; word < done; word++) {
         pass(meter, run, word);
-        if (misses_at(run, word)) {
-            psx_icache_fill(run.address(word));
-        }
     }
     s_boards[MIDDLE] = meter.board();
-    s.middle = {.next = &s_unknown,
-                .pc = run.address(done),
-                .code_changes = g_code_changes,
-                .board = MIDDLE,
-                .words = uint8_t(done)};
-    return {begin + meter.cycles(), &s.middle};
+    s_part.cycles = meter.cycles();
+    s_part.exits[0] = {.next = &s_unknown, .pc = run.address(done), .code_changes = g_code_changes};
+    return &s_part.exits[0];
 }
 
 // The instruction that has to be repeated when this step can't be done: its branch, for one in a
@@ -525,26 +569,25 @@ uint32_t whole_instruction(const Step* step, const Run* run) {
 
 }  // namespace
 
-Passed leave_for_now(const Step* step, Run* run, uint64_t begin) {
-    return leave_in_middle(*run, whole_instruction(step, run), begin);
+Exit* leave_for_now(CPUState*, const Step* step, Run* run) {
+    return leave_in_middle(*run, whole_instruction(step, run));
 }
 
-Passed leave_always(const Step* step, Run* run, uint64_t begin) {
+Exit* leave_always(CPUState* cpu, const Step* step, Run* run) {
     Place& place = *run->place;
-    const Passed passed = leave_for_now(step, run, begin);
-    place.apart |= 1u << passed.exit->words;
+    place.apart |= 1u << whole_instruction(step, run);
+    Exit* const part = leave_for_now(cpu, step, run);
     forget_runs(place);
     place.code = take_apart(place.pc, place.apart);
-    return passed;
+    return part;
 }
 
-Passed leave_behind(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* leave_behind(CPUState* cpu, const Step* step, Run* run) {
     const uint32_t done = step->word + 1u;
-    return done < run->words ? leave_in_middle(*run, done, begin)
-                             : step[1].work(cpu, step + 1, run, begin);
+    return done < run->words ? leave_in_middle(*run, done) : step[1].work(cpu, step + 1, run);
 }
 
-Passed change_way(CPUState* cpu, const Step* step, Run* run, uint64_t begin, Way way) {
+Exit* change_way(CPUState* cpu, const Step* step, Run* run, Way way) {
     Run* other = run->place->runs;
     while (other && other->way != way) {
         other = other->other;
@@ -552,21 +595,22 @@ Passed change_way(CPUState* cpu, const Step* step, Run* run, uint64_t begin, Way
     if (!other) {
         other = make_run(*run->place, way);
     }
-    if (other == run || begin + other->cycles >= psx_next_service_cycle) {
-        return leave_for_now(step, run, begin);
+    if (other == run || psx_cycle_count + other->cycles >= psx_next_service_cycle) {
+        return leave_for_now(cpu, step, run);
     }
-    s.arrival->next = other;  // probably the better guess next time
-    const Step* same = other->steps + (step - run->steps);
-    return same->work(cpu, same, other, begin);
+    s.arrival->next = recent(run->pc, way) = other;  // probably the better guess next time
+    const Step* const same = other->steps + (step - run->steps);
+    return same->work(cpu, same, other);
 }
 
-Exit* exit_to(Run* run, uint32_t pc) {
-    Exit& exit = run->exits[run->exits[0].pc != pc];
-    if (exit.pc != pc) {
-        exit.pc = pc;
-        exit.code_changes = 0;
+Exit* jump_to(Run* run, uint32_t pc) {
+    if (PSX_LIKELY(run->exits[0].pc == pc)) {
+        return &run->exits[0];
     }
-    return &exit;
+    if (run->exits[1].pc != pc) {
+        run->exits[1] = {.next = &s_unknown, .pc = pc};
+    }
+    return &run->exits[1];
 }
 
 StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay way) {
@@ -592,15 +636,16 @@ StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay 
         uint32_t alone = words == 0 && place->code.goes_alone;  // instructions for the interpreter
         bool branched = false;
         if (words != 0 && stop - pc - 4 >= 4 * (words - 1)) {
-            Run* run = run_at(*place, number_of(before_next(board_of(cpu))));
+            Run* const run = run_at(pc, words, number_of(before_next(board_of(cpu))));
             if (psx_cycle_count + run->cycles < psx_next_service_cycle) {
-                const Exit& exit = *travel(cpu, run, stop, goes_on, instructions);
+                Exit& exit = *travel(cpu, run, stop, goes_on, instructions);
+                const Run* const last = run_of(&exit);
                 pc = exit.pc;
-                branched = exit.branched;
-                alone = &exit == &s.middle;
+                branched = last->branches;
+                alone = last == &s_part;
                 if (branched && (exit.code_changes != g_code_changes || pc == stop || !goes_on ||
                                  psx_cycle_count >= psx_quiet_until)) {
-                    const Instruction branch = instruction_at(*run, run->words - 2u);
+                    const Instruction branch = instruction_at(*last, last->words - 2u);
                     cpu->pc = pc;
                     return {branch.operation() == Operation::JAL ? StraightRun::CALLED
                                                                  : StraightRun::MOVED,
@@ -622,7 +667,8 @@ StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay 
                 return leave_at(pc);
             }
         }
-        if (instructions == before || pc == stop || !goes_on || g_code_changes != code_changes) {
+        if (instructions == before || pc == stop || !goes_on || g_code_changes != code_changes ||
+            is_full()) {
             return leave_at(pc);
         }
         const bool in_text = place->in_text;

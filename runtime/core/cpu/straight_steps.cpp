@@ -1,6 +1,7 @@
 #include "core/cpu/straight_steps.h"
 
 #include <cstring>
+#include <utility>
 
 #include "core/code/code_coherence.h"
 #include "core/cpu/arithmetic.h"
@@ -15,82 +16,85 @@ using namespace operations;
 namespace {
 
 // Every function here ends in one of these, or leaves the run.
-inline Passed go_on(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
-    return step[1].work(cpu, step + 1, run, begin);
+inline Exit* go_on(CPUState* cpu, const Step* step, Run* run) {
+    return step[1].work(cpu, step + 1, run);
+}
+
+inline uint64_t cycle_of(const Step* step, const Run* run) {
+    return psx_cycle_count + run->cycle_of[step->word];
 }
 
 // ---- Arithmetic ----
 
 template <auto compute>
-Passed of_registers(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* of_registers(CPUState* cpu, const Step* step, Run* run) {
     cpu->gpr[step->value] = compute(cpu->gpr[step->s], cpu->gpr[step->t]);
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
 template <auto compute>
-Passed shift_by_register(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* shift_by_register(CPUState* cpu, const Step* step, Run* run) {
     cpu->gpr[step->value] = compute(cpu->gpr[step->t], cpu->gpr[step->s] & 31);
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
 template <auto compute>
-Passed shift_by_constant(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* shift_by_constant(CPUState* cpu, const Step* step, Run* run) {
     cpu->gpr[step->value] = compute(cpu->gpr[step->t], step->s);
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
 template <auto compute>
-Passed of_immediate(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* of_immediate(CPUState* cpu, const Step* step, Run* run) {
     cpu->gpr[step->t] = compute(cpu->gpr[step->s], step->value);
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
-Passed load_constant(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* load_constant(CPUState* cpu, const Step* step, Run* run) {
     cpu->gpr[step->t] = step->value;
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
 template <auto compute, auto latency>
-Passed multiply_or_divide(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* multiply_or_divide(CPUState* cpu, const Step* step, Run* run) {
     const uint32_t a = cpu->gpr[step->s];
     const PsxHiLo result = compute(a, cpu->gpr[step->t]);
     cpu->hi = result.hi;
     cpu->lo = result.lo;
-    cpu->muldiv_busy_until = begin + step->cycle + latency(a);
-    return go_on(cpu, step, run, begin);
+    cpu->muldiv_busy_until = cycle_of(step, run) + latency(a);
+    return go_on(cpu, step, run);
 }
 
 uint32_t division_latency(uint32_t) {
     return PSX_DIV_LATENCY;
 }
 
-// Whether a run that waits so long is over before a device is due.
-bool has_time(const Run* run, uint64_t begin, uint64_t wait) {
-    return begin + run->cycles + wait < psx_next_service_cycle;
+// The run takes so much longer, unless a device is due before its end.
+bool waits(const Run* run, uint64_t cycles) {
+    const bool has_time = psx_cycle_count + run->cycles + cycles < psx_next_service_cycle;
+    psx_cycle_count += has_time ? cycles : 0;
+    return has_time;
 }
 
-// `s`: an earlier load would cover a part of the wait.
 template <auto from>
-Passed move_result(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
-    const uint64_t now = begin + step->cycle;
+Exit* move_result(CPUState* cpu, const Step* step, Run* run) {
+    const uint64_t now = cycle_of(step, run);
     if (cpu->muldiv_busy_until > now) {
         const uint64_t wait = cpu->muldiv_busy_until - now;
         if (wait == 1) {  // the last cycle costs nothing
             cpu->muldiv_busy_until = now;
-        } else if (step->s || !has_time(run, begin, wait)) {
-            return leave_for_now(step, run, begin);
-        } else {
-            begin += wait;
+        } else if (run->covered >> step->word & 1 || !waits(run, wait)) {
+            return leave_for_now(cpu, step, run);
         }
     }
     cpu->gpr[step->value] = cpu->*from;
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
 template <auto to>
-Passed set_result(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* set_result(CPUState* cpu, const Step* step, Run* run) {
     cpu->*to = cpu->gpr[step->s];
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
 // ---- Memory ----
@@ -125,34 +129,34 @@ inline Type fetch(uint32_t address) {
 }
 
 // A load whose data does not lie where this run expects it: on the `other_side` or at a port.
-__attribute__((noinline)) Passed look_elsewhere(CPUState* cpu, const Step* step, Run* run,
-                                                uint64_t begin, bool other_side) {
+__attribute__((noinline)) Exit* look_elsewhere(CPUState* cpu, const Step* step, Run* run,
+                                               bool other_side) {
     if (!other_side) {
-        return leave_always(step, run, begin);
+        return leave_always(cpu, step, run);
     }
     Way way = run->way;
     way.near ^= uint16_t(1u << step->word);
-    return change_way(cpu, step, run, begin, way);
+    return change_way(cpu, step, run, way);
 }
 
 template <typename Type, auto extend, bool near>
-Passed load(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* load(CPUState* cpu, const Step* step, Run* run) {
     const uint32_t address = address_of(cpu, step);
     if (PSX_UNLIKELY((!lies_there<Type, near>(address)))) {
-        return look_elsewhere(cpu, step, run, begin, lies_there<Type, !near>(address));
+        return look_elsewhere(cpu, step, run, lies_there<Type, !near>(address));
     }
     cpu->gpr[step->t] = extend(fetch<Type, near>(address));
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
 template <auto merge, bool near>
-Passed load_part(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* load_part(CPUState* cpu, const Step* step, Run* run) {
     const uint32_t address = address_of(cpu, step), word = address & ~3u;
     if (PSX_UNLIKELY((!lies_there<uint32_t, near>(word)))) {
-        return look_elsewhere(cpu, step, run, begin, lies_there<uint32_t, !near>(word));
+        return look_elsewhere(cpu, step, run, lies_there<uint32_t, !near>(word));
     }
     cpu->gpr[step->t] = merge(address, cpu->gpr[step->t], fetch<uint32_t, near>(word));
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
 // Whether nobody wants to see stores into this page.
@@ -162,151 +166,163 @@ inline bool holds_only_data(uint32_t address) {
 
 // A store into RAM that may hold code there, or to a port.
 template <typename Type>
-__attribute__((noinline)) Passed put_elsewhere(CPUState* cpu, const Step* step, Run* run,
-                                               uint64_t begin, uint32_t address, Type value) {
+__attribute__((noinline)) Exit* put_elsewhere(CPUState* cpu, const Step* step, Run* run,
+                                              uint32_t address, Type value) {
     if (!is_in_ram<Type>(address)) {
-        return leave_always(step, run, begin);
+        return leave_always(cpu, step, run);
     }
-    psx_cycle_count = begin + step->cycle;
     const uint32_t code_changes = g_code_changes;
+    const uint64_t begin = std::exchange(psx_cycle_count, cycle_of(step, run));
     (sizeof value == 1   ? cpu->write8
      : sizeof value == 2 ? cpu->write16
                          : cpu->write32)(address, value);
-    return g_code_changes == code_changes ? go_on(cpu, step, run, begin)
-                                          : leave_behind(cpu, step, run, begin);
+    psx_cycle_count = begin;
+    return g_code_changes == code_changes ? go_on(cpu, step, run) : leave_behind(cpu, step, run);
 }
 
 template <typename Type>
-inline Passed put(CPUState* cpu, const Step* step, Run* run, uint64_t begin, uint32_t address,
-                  Type value) {
+inline Exit* put(CPUState* cpu, const Step* step, Run* run, uint32_t address, Type value) {
     g_debug_last_store_pc = run->address(step->word);
     if (PSX_LIKELY(is_in_ram<Type>(address) && holds_only_data(address))) {
         memcpy(g_psx_ram + (address & g_psx_ram_mask), &value, sizeof value);
     } else if (PSX_LIKELY(is_in_scratchpad<Type>(address))) {
         memcpy(g_psx_scratchpad + (address & (PSX_SCRATCHPAD_BYTES - 1)), &value, sizeof value);
     } else {
-        return put_elsewhere(cpu, step, run, begin, address, value);
+        return put_elsewhere(cpu, step, run, address, value);
     }
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
 template <typename Type>
-Passed store(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
-    return put(cpu, step, run, begin, address_of(cpu, step), Type(cpu->gpr[step->t]));
+Exit* store(CPUState* cpu, const Step* step, Run* run) {
+    return put(cpu, step, run, address_of(cpu, step), Type(cpu->gpr[step->t]));
 }
 
 template <auto merge>
-Passed store_part(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* store_part(CPUState* cpu, const Step* step, Run* run) {
     const uint32_t address = address_of(cpu, step), word = address & ~3u;
     const bool near = is_in_scratchpad<uint32_t>(word);
     if (!near && !is_in_ram<uint32_t>(word)) {
-        return leave_always(step, run, begin);
+        return leave_always(cpu, step, run);
     }
     const uint32_t old = near ? fetch<uint32_t, true>(word) : fetch<uint32_t, false>(word);
-    return put(cpu, step, run, begin, word, merge(address, cpu->gpr[step->t], old));
+    return put(cpu, step, run, word, merge(address, cpu->gpr[step->t], old));
 }
 
 // ---- The geometry coprocessor ----
 
 // How long it still works on a command.
-inline uint64_t gte_wait(const CPUState* cpu, const Step* step, uint64_t begin) {
-    const uint64_t now = begin + step->cycle;
+inline uint64_t gte_wait(const CPUState* cpu, const Step* step, const Run* run) {
+    const uint64_t now = cycle_of(step, run);
     return cpu->gte_busy_until > now ? cpu->gte_busy_until - now : 0;
 }
 
-// Runs `work` when the unit is free; the run takes so much longer.
-inline Passed when_free(CPUState* cpu, const Step* step, Run* run, uint64_t begin, auto work) {
-    const uint64_t wait = gte_wait(cpu, step, begin);
-    if (PSX_UNLIKELY(wait != 0 && !has_time(run, begin, wait))) {
-        return leave_for_now(step, run, begin);
+// Waits until the unit is free.
+inline bool gte_is_ready(const CPUState* cpu, const Step* step, const Run* run) {
+    const uint64_t wait = gte_wait(cpu, step, run);
+    return wait == 0 || waits(run, wait);
+}
+
+Exit* gte_command(CPUState* cpu, const Step* step, Run* run) {
+    if (!gte_is_ready(cpu, step, run)) {
+        return leave_for_now(cpu, step, run);
     }
-    return work(begin + wait);
+    psx_hle_gte_execute(cpu, step->value);
+    cpu->gte_busy_until = cycle_of(step, run) + psx_gte_cmd_latency(step->value);
+    return go_on(cpu, step, run);
 }
 
-Passed gte_command(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
-    return when_free(cpu, step, run, begin, [=](uint64_t from) {
-        psx_cycle_count = from + step->cycle;
-        psx_hle_gte_execute(cpu, step->value);
-        cpu->gte_busy_until = psx_cycle_count + psx_gte_cmd_latency(step->value);
-        return go_on(cpu, step, run, from);
-    });
-}
-
-// What is read arrives like a load, after the wait. `value`: the wait of this run.
+// What is read arrives like a load, after the wait. Only the first move of a run (`value`) waits.
 template <auto read>
-Passed move_from_gte(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
-    const uint64_t wait = gte_wait(cpu, step, begin);
-    if (PSX_UNLIKELY(wait != step->value)) {
+Exit* move_from_gte(CPUState* cpu, const Step* step, Run* run) {
+    const uint64_t wait = gte_wait(cpu, step, run);
+    if (PSX_UNLIKELY(wait != (step->value ? run->way.waiting : 0))) {
+        if (!step->value) {
+            return leave_for_now(cpu, step, run);
+        }
         Way way = run->way;
         way.waiting = uint8_t(wait);
-        return change_way(cpu, step, run, begin, way);
+        return change_way(cpu, step, run, way);
     }
     cpu->gpr[step->t] = read(cpu, step->s);
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
 template <auto write>
-Passed move_to_gte(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
-    return when_free(cpu, step, run, begin, [=](uint64_t from) {
-        write(cpu, step->s, cpu->gpr[step->t]);
-        return go_on(cpu, step, run, from);
-    });
+Exit* move_to_gte(CPUState* cpu, const Step* step, Run* run) {
+    if (!gte_is_ready(cpu, step, run)) {
+        return leave_for_now(cpu, step, run);
+    }
+    write(cpu, step->s, cpu->gpr[step->t]);
+    return go_on(cpu, step, run);
 }
 
 template <bool near>
-Passed load_to_gte(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* load_to_gte(CPUState* cpu, const Step* step, Run* run) {
     const uint32_t address = address_of(cpu, step);
     if (PSX_UNLIKELY((!lies_there<uint32_t, near>(address)))) {
-        return look_elsewhere(cpu, step, run, begin, lies_there<uint32_t, !near>(address));
+        return look_elsewhere(cpu, step, run, lies_there<uint32_t, !near>(address));
     }
-    return when_free(cpu, step, run, begin, [=](uint64_t from) {
-        gte_write_data(cpu, step->t, fetch<uint32_t, near>(address));
-        return go_on(cpu, step, run, from);
-    });
+    if (!gte_is_ready(cpu, step, run)) {
+        return leave_for_now(cpu, step, run);
+    }
+    gte_write_data(cpu, step->t, fetch<uint32_t, near>(address));
+    return go_on(cpu, step, run);
 }
 
-Passed store_from_gte(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
-    return when_free(cpu, step, run, begin, [=](uint64_t from) {
-        return put(cpu, step, run, from, address_of(cpu, step), gte_read_data(cpu, step->t));
-    });
+Exit* store_from_gte(CPUState* cpu, const Step* step, Run* run) {
+    if (!gte_is_ready(cpu, step, run)) {
+        return leave_for_now(cpu, step, run);
+    }
+    return put(cpu, step, run, address_of(cpu, step), gte_read_data(cpu, step->t));
 }
 
 // ---- Ways out ----
 
-inline Passed leave(Run* run, uint64_t begin, Exit* exit) {
-    return {begin + run->cycles, exit};
+inline Exit* leave(Run* run, uint32_t exit) {
+    return &run->exits[exit];
 }
 
-Passed end(CPUState*, const Step*, Run* run, uint64_t begin) {
-    return leave(run, begin, &run->exits[0]);
+Exit* end(CPUState*, const Step*, Run* run) {
+    return leave(run, 0);
+}
+
+__attribute__((noinline)) Exit* end_taken(CPUState*, const Step*, Run* run) {
+    return leave(run, 1);
 }
 
 template <auto compare>
-Passed branch(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* branch(CPUState* cpu, const Step* step, Run* run) {
     const bool taken = compare(int32_t(cpu->gpr[step->s]), int32_t(cpu->gpr[step->t]));
-    return leave(run, begin, &run->exits[taken]);
+    if (taken) {
+        return end_taken(cpu, step, run);
+    }
+    return leave(run, 0);
 }
 
 uint32_t
     s_decision;  // from before a delay slot: whether the branch is taken, or where the jump goes
 
 template <auto compare>
-Passed decide(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* decide(CPUState* cpu, const Step* step, Run* run) {
     s_decision = compare(int32_t(cpu->gpr[step->s]), int32_t(cpu->gpr[step->t]));
-    return go_on(cpu, step, run, begin);
+    return go_on(cpu, step, run);
 }
 
-Passed branch_as_decided(CPUState*, const Step*, Run* run, uint64_t begin) {
-    return leave(run, begin, &run->exits[s_decision]);
+Exit* branch_as_decided(CPUState* cpu, const Step* step, Run* run) {
+    return s_decision ? end_taken(cpu, step, run) : end(cpu, step, run);
 }
 
-Passed aim(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
+Exit* aim(CPUState* cpu, const Step* step, Run* run) {
     s_decision = cpu->gpr[step->s];
-    return s_decision % 4 == 0 ? go_on(cpu, step, run, begin) : leave_for_now(step, run, begin);
+    if (s_decision % 4 != 0) {
+        return leave_for_now(cpu, step, run);
+    }
+    return go_on(cpu, step, run);
 }
 
-Passed jump_as_aimed(CPUState*, const Step*, Run* run, uint64_t begin) {
-    return leave(run, begin, exit_to(run, s_decision));
+Exit* jump_as_aimed(CPUState*, const Step*, Run* run) {
+    return jump_to(run, s_decision);
 }
 
 constexpr auto negative = [](int32_t a, int32_t) { return a < 0; };
@@ -332,11 +348,6 @@ BranchWork branch_work(Instruction in) {
         default:
             return in.rt() & 1 ? BRANCH_WORK<not_negative> : BRANCH_WORK<negative>;
     }
-}
-
-Passed fill(CPUState* cpu, const Step* step, Run* run, uint64_t begin) {
-    psx_icache_fill(step->value);
-    return go_on(cpu, step, run, begin);
 }
 
 // ---- The table ----
@@ -507,8 +518,4 @@ Step make_branch(Instruction in, bool decided) {
 
 Step make_end() {
     return {.work = end};
-}
-
-Step make_fill(uint32_t pc) {
-    return {.work = fill, .value = pc};
 }

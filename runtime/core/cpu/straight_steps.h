@@ -3,6 +3,8 @@
 // straight_runs.cpp and straight_steps.cpp. Emulation thread only.
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
 
 #include "core/cpu/mips_instruction.h"
@@ -10,38 +12,25 @@
 
 struct Place;
 struct Run;
-
-// One way out of a run.
-struct Exit {
-    Run* next;              // the run behind it, as far as it is known
-    uint32_t pc;            // where that one begins
-    uint32_t code_changes;  // when nobody else had code for that place; 0: not known
-    uint16_t board;         // the state of the load-delay scoreboard, by number
-    uint8_t words;          // that ran until here
-    bool branched;          // the last two are a branch and its delay slot
-};
-
-// Where and when a run ended.
-struct Passed {
-    uint64_t cycle;
-    Exit* exit;
-};
+struct Exit;
 
 struct Step {
-    // Does this step and those behind it. `begin` is the cycle at which the run began, later by as
-    // much as it had to wait.
-    using Work = Passed (*)(CPUState* cpu, const Step* step, Run* run, uint64_t begin);
+    // Does this step and those behind it. Guest time stands at the begin of the run, moved on by as
+    // much as it had to wait. Returns the run, or the one that took over on the way, with its
+    // `exit`.
+    using Work = Exit* (*)(CPUState* cpu, const Step* step, Run* run);
 
     Work work;       // null: always left to the interpreter
     uint32_t value;  // an immediate, the register that gets the result, or what else it wants
     uint8_t s, t;    // registers
     uint8_t word;    // its place in the run
-    uint8_t cycle;   // at which it is done, behind `begin`
 };
+
+constexpr uint32_t MOST_WORDS = 16;
 
 // What decides how long a run takes.
 struct Way {
-    uint16_t board;   // the scoreboard before it, by number
+    uint16_t board;   // the load-delay scoreboard before it, by number
     uint16_t near;    // a bit for each word that finds its data in the scratchpad, not in RAM
     uint8_t misses;   // a bit for each line of code that is not cached
     uint8_t waiting;  // cycles that its first move from the geometry unit waits
@@ -49,21 +38,36 @@ struct Way {
     bool operator==(const Way&) const = default;
 };
 
-constexpr uint32_t MOST_WORDS = 16;
+struct Exit {
+    Run* next;              // as far as it is known
+    uint32_t pc;            // where that one begins
+    uint32_t code_changes;  // when nobody else had code for that place; 0: not known
+};
 
-struct Run {
+// The first half is all that runs need which follow each other.
+struct alignas(128) Run {
     uint32_t pc;
-    uint32_t cache_changes;  // when all of it was cached; kept only by one without misses
-    uint32_t cycles;         // that it takes, waits for units apart
+    uint32_t cache_changes;  // when all of it was cached, for one without misses
+    uint32_t cycles;         // that it takes, without waits for units that are busy
     Way way;
+    uint16_t board;  // the scoreboard behind it
     uint8_t words;
+    bool branches;  // the last two words are a branch and its delay slot
+    const Step* steps;
     Exit exits[2];  // [1]: a branch is taken
+
     Place* place;
-    Run* other;                   // that begins there, another way
-    Step steps[MOST_WORDS + 10];  // with lines of code to fetch, and a way out
+    Run* other;        // that begins there, another way
+    uint16_t covered;  // a bit for each word behind which a load is still under way
+    std::array<uint8_t, MOST_WORDS> cycle_of;  // at which each word does its work
 
     uint32_t address(uint32_t word) const { return pc + 4 * word; }
 };
+static_assert(offsetof(Run, place) == 64);
+
+inline Run* run_of(Exit* exit) {
+    return reinterpret_cast<Run*>(reinterpret_cast<uintptr_t>(exit) & ~uintptr_t(sizeof(Run) - 1));
+}
 
 // ---- The instructions (straight_steps.cpp) ----
 
@@ -78,20 +82,17 @@ Step make_branch(Instruction in, bool decided);
 // The end of a run without a branch.
 Step make_end();
 
-// Brings a line of code into the cache, behind its first instruction.
-Step make_fill(uint32_t pc);
-
 // ---- When a run does not go on as foreseen (straight_runs.cpp) ----
 
 // The interpreter has to do this step, now or always.
-Passed leave_for_now(const Step* step, Run* run, uint64_t begin);
-Passed leave_always(const Step* step, Run* run, uint64_t begin);
+Exit* leave_for_now(CPUState* cpu, const Step* step, Run* run);
+Exit* leave_always(CPUState* cpu, const Step* step, Run* run);
 
 // This step changed code: those behind it are to be looked at again.
-Passed leave_behind(CPUState* cpu, const Step* step, Run* run, uint64_t begin);
+Exit* leave_behind(CPUState* cpu, const Step* step, Run* run);
 
 // Goes on from this step in the same run, another way.
-Passed change_way(CPUState* cpu, const Step* step, Run* run, uint64_t begin, Way way);
+Exit* change_way(CPUState* cpu, const Step* step, Run* run, Way way);
 
-// The exit of a jump to an address from a register.
-Exit* exit_to(Run* run, uint32_t pc);
+// Leaves by the exit of a jump to an address from a register.
+Exit* jump_to(Run* run, uint32_t pc);
