@@ -227,9 +227,7 @@ void CdromCommandEntry::list_fields(uint64_t number, JsonObject& to) const {
 
 void CdromSectorEntry::list_fields(uint64_t number, JsonObject& to) const {
     to.add({{"seq", number},
-            {"lba", lba},
-            {"size", size},
-            {"frame", frame},
+            MEMBERS(lba, size, frame),
             {"mode", hex(header.drive_mode, 2)},
             {"have_raw", header.present},
             {"raw_mode", header.sector_mode},
@@ -266,9 +264,7 @@ void CdromBurst::list_fields(uint64_t, JsonObject& to) const {
             {"end_frame", last_frame},
             {"frames", last_frame - first_frame + 1},
             {"ms", last_ms - first_ms},
-            {"sectors", sectors},
-            {"rate", rate},
-            {"divisor", divisor}});
+            MEMBERS(sectors, rate, divisor)});
 }
 
 // ---- For reports ----

@@ -44,11 +44,7 @@ void HostLaunchTimingRecord::list_fields(uint64_t, JsonObject& to) const {
             {"scope_id", scope},
             {"parent_id", enclosing},
             {"stage", host_launch_timing_stage_name(stage)},
-            {"start_us", start_us},
-            {"duration_us", duration_us},
-            {"ok", ok},
-            {"package", package},
-            {"feature", feature},
+            MEMBERS(start_us, duration_us, ok, package, feature),
             {"labels_truncated", labels_cut}});
 }
 

@@ -126,9 +126,7 @@ void PsxDiscTrayLogEntry::list_fields(uint64_t number, JsonObject& fields) const
     fields.add({{"seq", number},
                 {"cycle", cycle},
                 {"origin", psx_disc_tray_origin_name(unsigned(origin))},
-                {"requested", requested},
-                {"from", from},
-                {"to", to},
+                MEMBERS(requested, from, to),
                 {"result", psx_disc_tray_result_name(unsigned(result))},
                 {"rewind_dropped", rewind_dropped}});
 }

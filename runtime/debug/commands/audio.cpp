@@ -120,16 +120,11 @@ void handle_audio_stats(const char*, Reply& reply) {
         for (uint32_t tap = 0; tap < std::size(TAPS); tap++) {
             const AudioTapStats& t = s.taps[tap];
             taps.add({{"name", TAPS[tap]},
-                      {"frames", t.frames},
-                      {"nonzero", t.nonzero},
-                      {"audible", t.audible},
-                      {"peak", t.peak},
+                      MEMBERS(t.frames, t.nonzero, t.audible, t.peak),
                       {"rate", audio_trace_tap_rate(tap)}});
         }
     }
-    reply.add({{"pump_calls", s.pump_calls},
-               {"pump_skips", s.pump_skips},
-               {"underruns", s.underruns},
+    reply.add({MEMBERS(s.pump_calls, s.pump_skips, s.underruns),
                {"queue_hiwater", s.most_queued},
                {"queue_lowater", s.least_queued},
                {"mutes", s.mutes},

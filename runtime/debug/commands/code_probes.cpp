@@ -78,9 +78,7 @@ void handle_pc_probe_dump(const char*, Reply& reply) {
         for (int i = 0; i < count; i++) {
             const PcProbe& p = *pc_probe_get(i);
             slots.add({{"pc", hex(p.pc)},
-                       {"count", p.count},
-                       {"t0_zero", p.t0_zero},
-                       {"t0_nonzero", p.t0_nonzero},
+                       MEMBERS(p.count, p.t0_zero, p.t0_nonzero),
                        {"last_t0", hex(p.last.t0)},
                        {"last_fp", hex(p.last.fp)},
                        {"last_v0", hex(p.last.v0)},

@@ -39,10 +39,8 @@ void handle_gte_intpl_dump(const char* request, Reply& reply) {
 void add_precision(Reply& reply) {
     const PgxpOptions options = pgxp_options();
     reply.add({{"enabled", int(pgxp_enabled() != 0)},
-               {"cpu_mode", options.cpu_mode},
-               {"tolerance", fixed(options.tolerance, 3)},
-               {"position_fallback", options.position_fallback},
-               {"preserve_projection", options.preserve_projection},
+               MEMBERS(options.cpu_mode, options.tolerance, options.position_fallback,
+                       options.preserve_projection),
                {"culling", pgxp_culling()}});
 }
 
@@ -85,33 +83,15 @@ void handle_geom_correction(const char*, Reply& reply) {
     Reply precision;
     add_precision(precision);
     const PgxpStats stats = pgxp_get_stats();
-    precision.add({{"lookups", stats.lookups},
-                   {"dataflow_hit", stats.dataflow_hit},
-                   {"fallback_hit", stats.fallback_hit},
-                   {"native", stats.native},
-                   {"value_mismatch", stats.value_mismatch},
-                   {"trunc_reject", stats.trunc_reject},
-                   {"tolerance_reject", stats.tolerance_reject},
-                   {"depth_only", stats.depth_only},
-                   {"w_valid", stats.w_valid},
-                   {"produced", stats.produced},
-                   {"swc2_stores", stats.swc2_stores},
-                   {"ppp_produced", stats.ppp_produced},
-                   {"ppp_window_fallback", stats.ppp_window_fallback},
-                   {"tri_precise", stats.tri_precise},
-                   {"tri_mixed", stats.tri_mixed},
-                   {"tri_native", stats.tri_native},
-                   {"rect_bypass", stats.rect_bypass},
-                   {"rect_partial", stats.rect_partial},
-                   {"nclip_precise", stats.nclip_precise},
-                   {"nclip_disagree", stats.nclip_disagree},
-                   {"nclip_corrected", stats.nclip_corrected},
-                   {"word", object({{"lookups", stats.word.lookups},
-                                    {"hit", stats.word.hit},
-                                    {"untracked", stats.word.untracked},
-                                    {"mismatch", stats.word.mismatch},
-                                    {"partial", stats.word.partial},
-                                    {"no_z", stats.word.no_z}})}});
+    precision.add(
+        {MEMBERS(stats.lookups, stats.dataflow_hit, stats.fallback_hit, stats.native,
+                 stats.value_mismatch, stats.trunc_reject, stats.tolerance_reject, stats.depth_only,
+                 stats.w_valid, stats.produced, stats.swc2_stores, stats.ppp_produced,
+                 stats.ppp_window_fallback, stats.tri_precise, stats.tri_mixed, stats.tri_native,
+                 stats.rect_bypass, stats.rect_partial, stats.nclip_precise, stats.nclip_disagree,
+                 stats.nclip_corrected),
+         {"word", object({MEMBERS(stats.word.lookups, stats.word.hit, stats.word.untracked,
+                                  stats.word.mismatch, stats.word.partial, stats.word.no_z)})}});
     const PreciseDrawStats& drawn = precise_draw_stats;
     const GteCorrectionStats correction = gte_geometry_correction_stats();
     reply.add(

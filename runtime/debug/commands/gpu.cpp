@@ -22,19 +22,12 @@ std::string widescreen_json() {
     GpuWidescreenDebug w;
     gpu_ws_get_debug(&w);
     Reply ws;
-    ws.add({{"configured", w.configured},
-            {"active", w.active},
-            {"game_mode", w.game_mode},
-            {"present_native_43", w.present_native_43},
-            {"x_margin", w.x_margin},
-            {"activation_margin", w.activation_margin},
+    ws.add({MEMBERS(w.configured, w.active, w.game_mode, w.present_native_43, w.x_margin,
+                    w.activation_margin),
             {"squash", list({w.squash_numerator, w.squash_denominator})},
             {"mode", w.mode},
             {"nw_extra", w.native_wide_extra},
-            {"view_anchor", w.view_anchor},
-            {"view_left", w.view_left},
-            {"view_right", w.view_right},
-            {"view_shift", w.view_shift},
+            MEMBERS(w.view_anchor, w.view_left, w.view_right, w.view_shift),
             {"view_padding", numbers(w.view_padding)},
             {"bg2d_generations", bg2d_has_sprites() ? bg2d_picture() : 0},
             {"cur_frame", w.frame},
@@ -90,10 +83,7 @@ void handle_gpu_state(const char*, Reply& reply) {
     gpu_get_crtc_debug(&x1, &x2, &y1, &y2, &hres1, &hres2);
     gpu_get_draw_area(area);
     gpu_vertical_split_debug(&split, &left_age, &right_age);
-    reply.add({{"display_x", display.display_x},
-               {"display_y", display.display_y},
-               {"width", display.width},
-               {"height", display.height},
+    reply.add({MEMBERS(display.display_x, display.display_y, display.width, display.height),
                {"screen_offset_y", display.frame_y},
                {"depth", display.depth24 ? 24 : 15},
                {"depth24", display.depth24},
@@ -219,9 +209,7 @@ void handle_a0_history(const char*, Reply& reply) {
     for (uint64_t i = 0; i < records.total(); i++) {
         const GpuTransferRecord& e = records[i];
         const GpuCaller& c = e.caller;
-        uploads.add({{"i", i},
-                     {"x", e.x},
-                     {"y", e.y},
+        uploads.add({MEMBERS(i, e.x, e.y),
                      {"w", e.width},
                      {"h", e.height},
                      {"fw0", hex(e.first_words[0])},
@@ -248,9 +236,7 @@ void handle_c0_history(const char*, Reply& reply) {
         const GpuTransferRecord& e = downloads[i];
         const GpuCaller& c = e.caller;
         reads.add({{"i", i - oldest},
-                   {"frame", c.frame},
-                   {"x", e.x},
-                   {"y", e.y},
+                   MEMBERS(c.frame, e.x, e.y),
                    {"w", e.width},
                    {"h", e.height},
                    {"func", hex(c.function)},

@@ -166,10 +166,7 @@ void handle_netplay_status(const char*, Reply& reply) {
                {"resolved_through", psx_netplay_resolved_through()},
                {"stall", stall},
                {"remote_lead", lead},
-               {"desync", desync},
-               {"desync_tick", desync_tick},
-               {"local_hash", local_hash},
-               {"remote_hash", remote_hash}});
+               MEMBERS(desync, desync_tick, local_hash, remote_hash)});
 }
 
 // ---- Pictures ----
@@ -178,11 +175,7 @@ void handle_present_image_ring_stats(const char*, Reply& reply) {
     uint32_t oldest, newest, count, oldest_sequence, newest_sequence;
     present_image_ring_span(&oldest, &newest, &count);
     present_image_ring_sequence_span(&oldest_sequence, &newest_sequence);
-    reply.add({{"oldest", oldest},
-               {"newest", newest},
-               {"count", count},
-               {"oldest_sequence", oldest_sequence},
-               {"newest_sequence", newest_sequence},
+    reply.add({MEMBERS(oldest, newest, count, oldest_sequence, newest_sequence),
                {"frozen", present_image_ring_frozen()},
                {"capacity", PRESENT_IMAGES_KEPT},
                {"height", PRESENT_IMAGE_ROWS}});
@@ -206,7 +199,7 @@ void handle_present_image_ring_get(const char* request, Reply& reply) {
     if (!write_png(*path, rgb, uint32_t(width), uint32_t(height), 3)) {
         return reply.fail("png write failed");
     }
-    reply.add({{"frame", frame}, {"sequence", sequence}, {"width", width}, {"height", height}});
+    reply.add({MEMBERS(frame, sequence, width, height)});
 }
 
 void handle_frame_gen(const char*, Reply& reply) {

@@ -70,10 +70,7 @@ void handle_overlay_loader_status(const char*, Reply& reply) {
     }
     PsxOverlayCounters c;
     overlay_loader_get_counters(&c);
-    reply.add({{"regions", c.regions},
-               {"loads", c.loads},
-               {"invalidations", c.invalidations},
-               {"revalidations", c.revalidations},
+    reply.add({MEMBERS(c.regions, c.loads, c.invalidations, c.revalidations),
                {"unregistered_funcs", c.unregistered},
                {"dispatch_native", c.native_dispatches},
                {"dispatch_interp_fallback", c.interpreter_fallbacks},

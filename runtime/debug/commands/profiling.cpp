@@ -108,7 +108,7 @@ void add_heaviest(const char* request, const std::string& key, int first, int64_
                      [](const auto& a, const auto& b) { return a.second > b.second; });
     const size_t top = size_t(json_get_count(request, "top", 32, 1, 256));
     heaviest.resize(std::min(heaviest.size(), top));
-    reply.add({{"key", key}, {"rows", rows}, {"weight", weight}, {"drops", 0}});
+    reply.add({MEMBERS(key, rows, weight), {"drops", 0}});
     ReplyList list(reply, "top");
     for (const auto& [address, one] : heaviest) {
         list.add(

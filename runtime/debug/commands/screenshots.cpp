@@ -61,7 +61,7 @@ void handle_screenshot_file(const char* request, Reply& reply) {
     if (!write_display(path, gpu_get_vram(), display)) {
         return reply.fail("cannot open file");
     }
-    reply.add({{"path", path}, {"width", display.width}, {"height", display.height}});
+    reply.add({MEMBERS(path, display.width, display.height)});
 }
 
 // The picture of the native-wide surface. Returns null, or why there is none.
@@ -103,7 +103,7 @@ void handle_wide_shot(const char* request, Reply& reply) {
     if (const char* error = write_wide_png(path, &width, &height)) {
         return reply.fail(error);
     }
-    reply.add({{"path", path}, {"width", width}, {"height", height}});
+    reply.add({MEMBERS(path, width, height)});
 }
 
 void handle_screenshot(const char* request, Reply& reply) {
@@ -128,7 +128,7 @@ void handle_screenshot_hires(const char* request, Reply& reply) {
     if (!write_png_argb(path, pixels.data(), width, height)) {
         return reply.fail("cannot open file");
     }
-    reply.add({{"path", path}, {"width", width}, {"height", height}, {"scale", scale}});
+    reply.add({MEMBERS(path, width, height, scale)});
 }
 
 // ---- The next picture in the window, with everything that lies over it ----
@@ -197,10 +197,7 @@ void handle_display_ring_get(const char* request, Reply& reply) {
     if (!write_display(path, record->vram, display)) {
         return reply.fail("cannot open file");
     }
-    reply.add({{"frame", frame},
-               {"path", path},
-               {"width", display.width},
-               {"height", display.height},
+    reply.add({MEMBERS(frame, path, display.width, display.height),
                {"depth24", int(display.depth24 != 0)}});
 }
 
@@ -280,7 +277,7 @@ void handle_wide_full(const char* request, Reply& reply) {
     if (!write_png_argb(path, pixels.get(), uint32_t(width), uint32_t(height))) {
         return reply.fail("cannot open file");
     }
-    reply.add({{"path", path}, {"width", width}, {"height", height}});
+    reply.add({MEMBERS(path, width, height)});
 }
 
 void handle_screenshot_wide_hires(const char* request, Reply& reply) {

@@ -35,7 +35,7 @@ void handle_video_info(const char*, Reply& reply) {
     psx_dynres_summary(&dynamic, &level, &floor, nullptr);
     GlScaleInfo gl;
     const int has_gl = gl_renderer_scale_info(&gl);
-    reply.add({{"dynamic", dynamic}, {"level", level}, {"floor", floor}});
+    reply.add({MEMBERS(dynamic, level, floor)});
     reply.add({{"alloc_scale", gl.allocation_scale},
                {"backend", gr_renderer().name},
                {"preset", preset},
@@ -163,7 +163,7 @@ void handle_dynres_check(const char* request, Reply& reply) {
                        {"ok", int(done != 0)},
                        {"level", s.level},
                        {"same", int(same)},
-                       {"ms", fixed(s.total_ms, 3)},
+                       {"ms", s.total_ms},
                        {"rects", 0}});
             next += std::strcspn(next, ",");
             next += *next == ',';
@@ -217,29 +217,18 @@ void handle_hd_textures(const char* request, Reply& reply) {
         return;
     }
     gpu_hd_textures_get_diag(&d);
-    reply.add({{"root", d.root},
-               {"active", d.active != 0},
-               {"replacements", d.replacements != 0},
-               {"dump", d.dump != 0},
-               {"format", d.format},
-               {"backend", gr_backend()},
-               {"replacement_backend_supported", gr_backend() == RENDERER_OPENGL},
-               {"replacement_count", d.replacement_count},
-               {"draw_queries", d.draw_queries},
-               {"matched_draws", d.matched_draws},
-               {"ready_draws", d.ready_draws},
-               {"applied_draws", d.applied_draws},
-               {"dumped_textures", d.dumped_textures},
-               {"pending_dump_sources", d.pending_dump_sources},
-               {"composition_hits", d.composition_hits},
-               {"composition_builds", d.composition_builds},
-               {"composition_pixels", d.composition_pixels},
-               {"gl_uploads", d.gl_uploads},
-               {"gl_evictions", d.gl_evictions},
-               {"decoded_images", d.decoded_images},
-               {"decode_evictions", d.decode_evictions},
-               {"decoded_bytes", d.decoded_bytes},
-               {"diagnostic", d.diagnostic}});
+    reply.add(
+        {{"root", d.root},
+         {"active", d.active != 0},
+         {"replacements", d.replacements != 0},
+         {"dump", d.dump != 0},
+         {"format", d.format},
+         {"backend", gr_backend()},
+         {"replacement_backend_supported", gr_backend() == RENDERER_OPENGL},
+         MEMBERS(d.replacement_count, d.draw_queries, d.matched_draws, d.ready_draws,
+                 d.applied_draws, d.dumped_textures, d.pending_dump_sources, d.composition_hits,
+                 d.composition_builds, d.composition_pixels, d.gl_uploads, d.gl_evictions,
+                 d.decoded_images, d.decode_evictions, d.decoded_bytes, d.diagnostic)});
 }
 
 // ---- Movies ----
@@ -249,28 +238,15 @@ void handle_hd_textures(const char* request, Reply& reply) {
 void handle_mdec_state(const char*, Reply& reply) {
     MdecState s;
     mdec_debug_get_state(&s);
-    reply.add({{"command", hex(s.command)},
-               {"expected_halfwords", s.expected_halfwords},
-               {"input_count", s.input_count},
-               {"output_size", s.output_size},
-               {"output_pos", s.output_pos},
-               {"output_depth", s.output_depth},
-               {"output_signed", s.output_signed},
-               {"output_bit15", s.output_bit15},
-               {"busy", s.busy},
-               {"input_full", s.input_full},
-               {"enable_dma_in", s.enable_dma_in},
-               {"enable_dma_out", s.enable_dma_out},
-               {"last_status", hex(s.last_status)},
-               {"decode_macroblocks", s.decode_macroblocks},
-               {"decode_blocks", s.decode_blocks},
-               {"decode_stop_reason", s.decode_stop_reason},
-               {"decode_input_pos", s.decode_input_pos},
-               {"decode_input_end", s.decode_input_end},
-               {"dma_in_words", s.dma_in_words},
-               {"dma_out_words", s.dma_out_words},
-               {"dma_read_underflows", s.dma_read_underflows},
-               {"trace_total", mdec_debug_get_event_total()}});
+    reply.add(
+        {{"command", hex(s.command)},
+         MEMBERS(s.expected_halfwords, s.input_count, s.output_size, s.output_pos, s.output_depth,
+                 s.output_signed, s.output_bit15, s.busy, s.input_full, s.enable_dma_in,
+                 s.enable_dma_out),
+         {"last_status", hex(s.last_status)},
+         MEMBERS(s.decode_macroblocks, s.decode_blocks, s.decode_stop_reason, s.decode_input_pos,
+                 s.decode_input_end, s.dma_in_words, s.dma_out_words, s.dma_read_underflows),
+         {"trace_total", mdec_debug_get_event_total()}});
 }
 
 void handle_fmv_state(const char*, Reply& reply) {

@@ -43,10 +43,7 @@ void handle_ws_margin(const char* request, Reply& reply) {
     gpu_ws_set_margin_override(pixels);
     GpuWidescreenDebug now;
     gpu_ws_get_debug(&now);
-    reply.add({{"override", pixels},
-               {"x_margin", now.x_margin},
-               {"activation_margin", now.activation_margin},
-               {"active", now.active}});
+    reply.add({{"override", pixels}, MEMBERS(now.x_margin, now.activation_margin, now.active)});
 }
 
 void handle_ws_aspect(const char* request, Reply& reply) {

@@ -150,7 +150,7 @@ void handle_bloom(const char* request, Reply& reply) {
                {"us_mean", fixed(0, 1)},
                {"gen_timed", 0},
                {"gen_us_mean", fixed(0, 1)},
-               MEMBERS(s.reused)});
+               {"reused", s.reused}});
 }
 
 void handle_fmv_chroma(const char* request, Reply& reply) {
@@ -165,14 +165,16 @@ void handle_fmv_chroma(const char* request, Reply& reply) {
 
 void handle_gl_interp(const char*, Reply& reply) {
     const GlInterpolationStats now = gl_renderer_interpolation_stats();
-    reply.add({MEMBERS(now.enabled, now.suspended),
+    reply.add({{"enabled", now.enabled},
+               {"suspended", now.suspended},
                {"history", now.frames},
                {"host_hz", now.host_rate},
                {"target_hz", now.present_rate},
                {"swaps", now.presents},
                {"source", now.source ? "flip" : "vblank"},
                {"flip_period", now.vblanks_per_frame},
-               MEMBERS(now.captures, now.duplicates)});
+               {"captures", now.captures},
+               {"duplicates", now.duplicates}});
 }
 
 Value ms(uint64_t ns) {
@@ -189,15 +191,14 @@ void handle_render_thread(const char*, Reply& reply) {
     }
     reply.add(
         {{"active", 1},
-         MEMBERS(s.held),
+         {"held", s.held},
          {"max_frames", s.max_frames_ahead},
-         MEMBERS(s.records, s.bytes, s.frames_produced, s.frames_consumed),
-         {"presents", presents},
+         MEMBERS(s.records, s.bytes, s.frames_produced, s.frames_consumed, presents),
          {"presents_stale", left_out},
          MEMBERS(s.acquires, s.releases, s.oversize),
          {"backpressure_waits", s.frame_limit_waits},
          {"backpressure_ms", ms(s.frame_limit_wait_ns)},
-         MEMBERS(s.ring_full_waits),
+         {"ring_full_waits", s.ring_full_waits},
          {"ring_full_ms", ms(s.ring_full_wait_ns)},
          {"acquire_ms", ms(s.acquire_wait_ns)},
          {"render_busy_ms", ms(s.busy_ns)},
@@ -214,7 +215,8 @@ void handle_render_thread(const char*, Reply& reply) {
     const int count = rt_acquire_events(events, int(std::size(events)));
     ReplyList list(reply, "recent_acquires");
     for (const RenderThreadAcquireEvent& event : std::span(events, size_t(count))) {
-        list.add({MEMBERS(event.frame), {"wait_us", event.wait_ns / 1000}, MEMBERS(event.reason)});
+        list.add(
+            {{"frame", event.frame}, {"wait_us", event.wait_ns / 1000}, {"reason", event.reason}});
     }
 }
 

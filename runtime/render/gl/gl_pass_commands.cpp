@@ -76,8 +76,8 @@ void handle_render_pass_stats(const char*, Reply& reply) {
                                        plan.present_reserve_ms, plan.spare_ms, plan.frame_ms,
                                        plan.cost_ms, plan.budget_ms, plan.wanted, plan.planned)})},
          {"last_failure", json(describe_failure(s.last_failure))},
-         MEMBERS(s.last_abort_detail),
-         {"span_fail", object({MEMBERS(span.reason),
+         {"last_abort_detail", s.last_abort_detail},
+         {"span_fail", object({{"reason", span.reason},
                                {"pc", hex(span.pc)},
                                {"start", hex(span.start)},
                                {"stop", hex(span.end)},
@@ -116,7 +116,8 @@ void handle_stereo_stats(const char*, Reply& reply) {
     }
     reply.add({MEMBERS(s.attempts, s.pairs, s.refused, s.failed, s.shed),
                {"status", psx_mod_render_stereo_status()},
-               MEMBERS(s.last_pair_id, s.last_guest_cycle),
+               {"last_pair_id", s.last_pair_id},
+               {"last_guest_cycle", s.last_guest_cycle},
                {"eye_cycles", list({s.eye_cycles[0], s.eye_cycles[1]})},
                {"eye_hashes", list({hashes[0], hashes[1]})},
                {"eye_view", list({numbers(s.eye_view[0], 3), numbers(s.eye_view[1], 3)})},
@@ -163,10 +164,9 @@ void handle_frame_trace(const char* request, Reply& reply) {
     }
     const FrameTraceSummary s = psx_frame_trace_summary();
     reply.add({{"enabled", psx_frame_trace_enabled()},
-               MEMBERS(s.capacity),
+               {"capacity", s.capacity},
                {"count", s.committed},
-               MEMBERS(s.dropped, s.missing),
-               {"format", format},
+               MEMBERS(s.dropped, s.missing, format),
                {"max", most},
                {"trace", json(text_from(size_t(length) + 1, [=](char* text, int size) {
                     write(text, size, uint32_t(most));
@@ -186,7 +186,8 @@ void handle_openxr_stats(const char*, Reply& reply) {
                        s.submitted_session_generation, s.predicted_time),
                {"ipd_m", fixed(s.ipd_m, 6)},
                {"origin_up_dot", fixed(s.origin_up_dot, 6)},
-               MEMBERS(s.origin_inversion_streak, s.origin_ambiguous),
+               {"origin_inversion_streak", s.origin_inversion_streak},
+               {"origin_ambiguous", s.origin_ambiguous},
                {"units_per_meter", fixed(s.units_per_meter, 6)},
                MEMBERS(s.gl_version, s.min_gl_version, s.max_gl_version, s.swapchain_format,
                        s.submitted_layer, s.quad_submitted, s.submitted_source, s.native_submitted,
@@ -266,7 +267,8 @@ void handle_openxr_hands(const char*, Reply& reply) {
         poses += poses.size() > 1 ? ",[" : "[";
         for (const OpenXrHandPose& pose : hand) {
             Reply one;
-            one.add({MEMBERS(pose.active, pose.flags),
+            one.add({{"active", pose.active},
+                     {"flags", pose.flags},
                      {"position_m", json(decimals(pose.position_m, 3, 9))},
                      {"orientation_xyzw", json(decimals(pose.orientation_xyzw, 4, 9))}});
             poses += (&pose == hand ? "" : ",") + one.as_object();
