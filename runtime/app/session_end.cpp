@@ -26,7 +26,7 @@
 #include "frontend/picture/video_settings.h"
 #include "frontend/relaunch.h"
 #include "frontend/window.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "input/card_files.h"
 #include "input/gamepad_ports.h"
 #include "input/mouse_policy.h"

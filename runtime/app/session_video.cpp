@@ -10,7 +10,7 @@
 #include "frontend/picture/internal_resolution.h"
 #include "frontend/picture/video_settings.h"
 #include "gpu/gpu_ports.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "mods/mod_changes.h"

@@ -17,7 +17,7 @@
 #include "frontend/picture/dynres_host.h"
 #include "frontend/picture/internal_resolution.h"
 #include "frontend/window.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_map.h"
 #include "input/gamepad_ports.h"

@@ -6,7 +6,7 @@
 
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/soft_threads.h"
 #include "support/environment.h"
 

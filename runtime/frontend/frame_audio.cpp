@@ -8,7 +8,7 @@
 #include "frontend/frame_pacing.h"
 #include "frontend/menus/osd.h"
 #include "frontend/pad_shortcuts.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "guest/bios_hle.h"
 #include "netplay/netplay.h"
 #include "spu/audio_device.h"

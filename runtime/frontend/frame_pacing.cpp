@@ -21,7 +21,7 @@
 #include "frontend/hooks.h"
 #include "frontend/host_output.h"
 #include "frontend/pad_shortcuts.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "render/gl/gl_render_thread.h"

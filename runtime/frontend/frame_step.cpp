@@ -46,7 +46,7 @@
 #include "frontend/rumble.h"
 #include "frontend/vr_receipt.h"
 #include "frontend/window.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/vblank.h"
 #include "guest/compiled_code.h"
 #include "input/card_files.h"

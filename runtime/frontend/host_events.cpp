@@ -23,7 +23,7 @@
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/video_settings.h"
 #include "frontend/window.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "input/gamepad_ports.h"
 #include "input/host_input.h"
 #include "input/host_keymap.h"

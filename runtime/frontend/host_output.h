@@ -11,7 +11,7 @@ struct SDL_Window;
 
 struct HostOutput {
     SDL_Window* window = nullptr;          // null when headless
-    SDL_Renderer* sdl_renderer = nullptr;  // only where SDL shows the pictures (gpu/presenter.h)
+    SDL_Renderer* sdl_renderer = nullptr;  // only where SDL shows the pictures (gpu/renderer.h)
     SDL_Texture* sdl_texture = nullptr;
     bool headless = false;
     int renderer = 0;                 // RENDERER_...: the one that this session wants

@@ -15,7 +15,7 @@
 #include "enhance/openxr.h"
 #include "enhance/stereo_pairs.h"
 #include "frontend/picture/dynres_host.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "render/gl/framegen/frame_generation.h"
 #include "render/hooks.h"
 #include "render/render_thread.h"

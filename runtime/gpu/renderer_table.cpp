@@ -6,9 +6,8 @@
 
 #include "core/time/frozen_time.h"
 #include "gpu/draw_command.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/soft_threads.h"
-#include "gpu/texel_range.h"
 #include "render/hooks.h"
 #include "support/assertions.h"
 #include "textures/texture_packs.h"

@@ -12,7 +12,6 @@
 #include "gpu/pixel_rect.h"
 #include "gpu/soft_pixels.h"
 #include "gpu/soft_renderer.h"
-#include "gpu/texel_range.h"
 #include "support/bytes.h"
 
 // Where one pass of a drawing operation goes: VRAM itself, the picture of raised resolution, or a

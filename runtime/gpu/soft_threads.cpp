@@ -17,7 +17,6 @@
 #include "gpu/soft_state.h"
 #include "gpu/soft_wide.h"
 #include "gpu/vram_tiles.h"
-#include "gpu/wrapped_rect.h"
 #include "support/environment.h"
 #include "textures/texture_packs.h"
 

@@ -2,6 +2,7 @@
 // about it.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 
@@ -81,3 +82,24 @@ class VramTiles {
     uint64_t rows_[ROWS] = {};
     bool any_ = false;  // false: surely empty. Guests that read VRAM ask for every pixel
 };
+
+// For a rectangle that runs over VRAM's edges and goes on at the other side: calls visit(piece,
+// column, row) for each of the up to four pieces; column and row tell where in the rectangle the
+// piece starts.
+template <typename Visit>
+void for_each_wrapped_piece(int x, int y, int w, int h, Visit&& visit) {
+    x &= VRAM_WIDTH - 1;
+    y &= VRAM_HEIGHT - 1;
+    w = std::min(w, VRAM_WIDTH);
+    h = std::min(h, VRAM_HEIGHT);
+    for (int row = 0; row < h;) {
+        const int top = (y + row) & (VRAM_HEIGHT - 1), rows = std::min(h - row, VRAM_HEIGHT - top);
+        for (int column = 0; column < w;) {
+            const int left = (x + column) & (VRAM_WIDTH - 1);
+            const int columns = std::min(w - column, VRAM_WIDTH - left);
+            visit(PixelRect{left, top, left + columns - 1, top + rows - 1}, column, row);
+            column += columns;
+        }
+        row += rows;
+    }
+}

@@ -42,7 +42,7 @@
 //   enhance/stereo_pairs.h       ... for both eyes, or a picture that the plugin keeps
 //   enhance/pass_plan.h          ... for the time between two frames of the game
 //   enhance/motion_sets.h        where things are then; enhance/projection.h when nobody knows them
-//   enhance/openxr.h             what a headset needs; enhance/headset_pose.h for its sums
+//   enhance/openxr.h             what a headset needs, and where its eyes are
 //   enhance/frame_blend.h        pictures in memory, each mixed with the one before
 //   frontend/menus/menu_host.h   a menu of its own over the game
 //   guest/function_overrides.h   rules for host code in place of guest functions

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "gpu/texel_range.h"
+#include "gpu/draw_command.h"
 #include "mods/texture_banks.h"
 #include "render/hooks.h"
 #include "render/hw_batch.h"

@@ -4,10 +4,10 @@
 #include <memory>
 
 #include "gpu/gpu_ports.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/scanout.h"
 #include "gpu/soft_renderer.h"
-#include "gpu/wrapped_rect.h"
+#include "gpu/vram_tiles.h"
 #include "render/hw_batch.h"
 #include "render/hw_draw.h"
 #include "render/hw_vram.h"

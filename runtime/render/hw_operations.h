@@ -15,7 +15,7 @@ GpuBackendOps hw_operations();
 // GpuBackendOps::hd_texture_note of a renderer that shows texture packs.
 void hw_note_texture(int kind, int x, int y, int w, int h, int src_x, int src_y);
 
-// What presenters do for the rest of the program (gpu/presenter.h).
+// What presenters do for the rest of the program (gpu/renderer.h).
 void hw_fetch_vram();    // the copy in RAM is whole after this
 void hw_restage_vram();  // after a state was loaded: the card takes over what RAM holds now
 

@@ -7,7 +7,7 @@
 #include "frontend/host_services.h"
 #include "frontend/menus/osd.h"
 #include "frontend/menus/savestate_menu.h"
-#include "gpu/wrapped_rect.h"
+#include "gpu/vram_tiles.h"
 #include "render/hw_depth.h"
 #include "render/hw_operations.h"
 #include "render/hw_records.h"

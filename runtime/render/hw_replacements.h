@@ -4,7 +4,6 @@
 #pragma once
 
 #include "gpu/draw_command.h"
-#include "gpu/texel_range.h"
 #include "render/hw_device.h"
 
 bool hw_replacements_wanted();

@@ -16,7 +16,7 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"
 #include "gpu/mdec.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "guest/cpu_lifecycle.h"
 #include "input/serial_snapshot.h"
 #include "mods/netplay_profile.h"

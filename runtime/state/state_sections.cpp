@@ -20,7 +20,7 @@
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"
 #include "gpu/mdec.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/renderer_table.h"
 #include "gpu/vram_dirty.h"
 #include "guest/cpu_lifecycle.h"

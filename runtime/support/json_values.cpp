@@ -57,13 +57,16 @@ void write_member(std::string& out, std::string_view name, const Value& value) {
     value.write(out, value);
 }
 
+constexpr uint64_t IN_HEX = 1;
+
 // Values with their names in one text, as the code spells them: "stats.plans, stats.refused".
 void write_each(std::string& out, std::string_view names, const Value& values) {
     for (size_t i = 0; i < values.size; i++) {
         const std::string_view name = names.substr(0, names.find(','));
         out += i ? "," : "";
         write_member(out, name.substr(name.find_last_of(".> ") + 1),
-                     static_cast<const Value*>(values.data)[i]);
+                     values.number == IN_HEX ? hex(static_cast<const uint64_t*>(values.data)[i])
+                                             : static_cast<const Value*>(values.data)[i]);
         names.remove_prefix(std::min(name.size() + 1, names.size()));
     }
 }
@@ -144,6 +147,10 @@ Value list(std::initializer_list<Value> items) {
 
 Value each(std::initializer_list<Value> items) {
     return {nullptr, 0, items.begin(), items.size()};
+}
+
+Value each_in_hex(std::initializer_list<uint64_t> numbers) {
+    return {nullptr, IN_HEX, numbers.begin(), numbers.size()};
 }
 
 Value object(std::initializer_list<Member> members) {

@@ -45,11 +45,14 @@ struct Member {
     Value value;
 };
 
-// What records hold, under the names that it has there:
+// Several members under the names that they have in the code:
 //     reply.add({MEMBERS(stats.plans, stats.refused), {"frame", s_frame_count}});
 #define MEMBERS(...) \
     { #__VA_ARGS__, each({__VA_ARGS__}) }
+#define MEMBERS_IN_HEX(...) \
+    { #__VA_ARGS__, each_in_hex({__VA_ARGS__}) }
 Value each(std::initializer_list<Value> items);
+Value each_in_hex(std::initializer_list<uint64_t> numbers);
 
 Value hex(uint64_t number, int digits = 8);  // "0x0000BEEF"
 Value fixed(double number, int decimals);

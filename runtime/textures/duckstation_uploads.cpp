@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "gpu/wrapped_rect.h"
+#include "gpu/vram_tiles.h"
 #include "textures/duckstation_texture_pack.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <optional>
 #include <stdexcept>
 
-#include "gpu/wrapped_rect.h"
+#include "gpu/vram_tiles.h"
 #include "support/ascii.h"
 #include "support/checksums.h"
 #include "support/json_text.h"

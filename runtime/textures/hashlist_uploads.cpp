@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "gpu/wrapped_rect.h"
+#include "gpu/vram_tiles.h"
 #include "support/bytes.h"
 #include "support/checksums.h"
 

@@ -6,7 +6,6 @@
 #include <cmath>
 #include <vector>
 
-#include "enhance/headset_pose.h"
 #include "enhance/openxr.h"
 #include "enhance/pass_plan.h"
 #include "enhance/stereo_pairs.h"

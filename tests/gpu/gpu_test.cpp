@@ -10,7 +10,6 @@
 
 #include "core/memory/memory_bus.h"
 #include "frontend/frame_pacing.h"
-#include "gpu/colour_model.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"
 #include "gpu/renderer_table.h"

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "enhance/headset_pose.h"
+#include "enhance/openxr.h"
 #include "enhance/stereo_pairs.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/precise_vertices.h"

@@ -24,7 +24,7 @@
 #include "gpu/drawing.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/renderer_table.h"
 #include "gpu/vram_dirty.h"
 #include "programs/drawing_sheet.h"

@@ -169,13 +169,7 @@ const FunctionEntryRing& fntrace_ring() {
 void FunctionEntryRecord::list_fields(uint64_t number, JsonObject& to) const {
     to.add({{"seq", number},
             {"target", hex(pc)},
-            {"ra", hex(ra)},
-            {"a0", hex(a0)},
-            {"a1", hex(a1)},
-            {"a2", hex(a2)},
-            {"a3", hex(a3)},
-            {"s3", hex(s3)},
-            {"sp", hex(sp)},
+            MEMBERS_IN_HEX(ra, a0, a1, a2, a3, s3, sp),
             {"frame", frame}});
 }
 

@@ -96,9 +96,7 @@ const SegmentMissRing& psx_segment_miss_get() {
 void SegmentMissRecord::list_fields(uint64_t number, JsonObject& to) const {
     to.add({{"seq", number},
             {"pc", hex(target)},
-            {"home", hex(home)},
-            {"ra", hex(ra)},
-            {"sp", hex(sp)},
+            MEMBERS_IN_HEX(home, ra, sp),
             {"frame", frame},
             {"kind", psx_segment_miss_kind_name(kind)}});
 }

@@ -341,12 +341,7 @@ void ThreadContextRecord::list_fields(uint64_t number, JsonObject& to) const {
     to.add({{"seq", number},
             {"frame", frame},
             {"op", kind ? "restore" : "save"},
-            {"tcb", hex(tcb)},
-            {"resume_pc", hex(resume_pc)},
-            {"sp", hex(sp)},
-            {"ra", hex(ra)},
-            {"sr", hex(sr)},
-            {"epc", hex(epc)}});
+            MEMBERS_IN_HEX(tcb, resume_pc, sp, ra, sr, epc)});
 }
 
 // ---- Host stacks --------------------------------------------------------------------------------

@@ -96,9 +96,7 @@ void handle_pc_probe_dump(const char*, Reply& reply) {
             const PcSample& e = p.first[n];
             list.add({{"pc", hex(p.pc)},
                       {"cycle", e.cycle},
-                      {"t0", hex(e.t0)},
-                      {"fp", hex(e.fp)},
-                      {"v0", hex(e.v0)},
+                      MEMBERS_IN_HEX(e.t0, e.fp, e.v0),
                       {"frame", e.frame}});
         }
     }

@@ -216,12 +216,7 @@ void handle_a0_history(const char*, Reply& reply) {
                      {"fw1", hex(e.first_words[1])},
                      {"words", e.words},
                      {"func", hex(c.function)},
-                     {"sp", hex(c.sp)},
-                     {"ra", hex(c.ra)},
-                     {"s1", hex(c.s1)},
-                     {"s2", hex(c.s2)},
-                     {"a0", hex(c.a0)},
-                     {"a1", hex(c.a1)},
+                     MEMBERS_IN_HEX(c.sp, c.ra, c.s1, c.s2, c.a0, c.a1),
                      {"frame", c.frame},
                      {"stk", hex_words(e.stack, std::size(e.stack))}});
     }

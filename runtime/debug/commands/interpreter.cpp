@@ -114,9 +114,7 @@ std::string flow_json() {
     const DirtyRamTransfer& f = g_dirty_ram_flow_log;
     Reply entry;
     entry.add({{"seq", f.sequence},
-               {"pc", hex(f.pc)},
-               {"target", hex(f.target)},
-               {"ra", hex(f.ra)},
+               MEMBERS_IN_HEX(f.pc, f.target, f.ra),
                {"a0", hex(f.a[0])},
                {"a1", hex(f.a[1])},
                {"a2", hex(f.a[2])},

@@ -81,9 +81,7 @@ void handle_dma_state(const char*, Reply& reply) {
         ReplyList channels(reply, "channels");
         for (const DmaChannelState& c : state.channels) {
             channels.add({{"ch", &c - state.channels},
-                          {"madr", hex(c.madr)},
-                          {"bcr", hex(c.bcr)},
-                          {"chcr", hex(c.chcr)},
+                          MEMBERS_IN_HEX(c.madr, c.bcr, c.chcr),
                           {"active", c.busy},
                           {"remaining_words", c.words},
                           {"cycles_accum", c.cycles}});

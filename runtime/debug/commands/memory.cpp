@@ -25,9 +25,7 @@ void handle_get_registers(const char*, Reply& reply) {
                {"cop0_sr", hex(cpu.cop0[COP0_SR])},
                {"cop0_cause", hex(cpu.cop0[COP0_CAUSE])},
                {"cop0_epc", hex(cpu.cop0[COP0_EPC])},
-               {"i_stat", hex(i_stat)},
-               {"i_mask", hex(i_mask)},
-               {"pc", hex(cpu.pc)}});
+               MEMBERS_IN_HEX(i_stat, i_mask, cpu.pc)});
 }
 
 void handle_read_ram(const char* request, Reply& reply) {

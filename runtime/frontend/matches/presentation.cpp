@@ -17,7 +17,7 @@
 #include "frontend/matches/session_control.h"
 #include "frontend/picture/software_present.h"
 #include "gpu/mdec.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
 #include "netplay/netplay.h"

@@ -21,7 +21,7 @@
 #include "frontend/pause_loops.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/post_load_probe.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/scanout.h"
 #include "input/console_pads.h"
 #include "input/host_input.h"

@@ -13,7 +13,7 @@
 #include "frontend/matches/session_control.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "settings/settings.h"
 #include "state/rollback_hooks.h"
 #include "support/environment.h"

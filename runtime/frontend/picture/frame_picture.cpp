@@ -17,7 +17,7 @@
 #include "frontend/picture/widescreen_projection.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/mdec.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "netplay/netplay.h"

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "frontend/host_output.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "support/json_text.h"
 
 namespace {

@@ -19,7 +19,7 @@
 #include "frontend/picture/present_telemetry.h"
 #include "frontend/picture/widescreen_projection.h"
 #include "frontend/window.h"
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "mods/mod_changes.h"

@@ -6,7 +6,7 @@
 #include <iterator>
 #include <vector>
 
-#include "gpu/wrapped_rect.h"
+#include "gpu/vram_tiles.h"
 #include "render/gl/gl_state.h"
 #include "render/gl/gl_wide.h"
 #include "render/gl/gl_windows.h"

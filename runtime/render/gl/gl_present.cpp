@@ -17,7 +17,7 @@
 #include "frontend/menus/savestate_menu.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_ports.h"
-#include "gpu/wrapped_rect.h"
+#include "gpu/vram_tiles.h"
 #include "mods/mod_changes.h"
 #include "render/gl/framegen/fg_frames.h"
 #include "render/gl/framegen/frame_generation.h"

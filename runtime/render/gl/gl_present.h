@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 
 extern const Presenter GL_PRESENTER;
 

@@ -4,7 +4,6 @@
 #include <cstdio>
 
 #include "gpu/vram_tiles.h"
-#include "gpu/wrapped_rect.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
 

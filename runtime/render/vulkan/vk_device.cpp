@@ -5,7 +5,7 @@
 #include <iterator>
 
 #include "gpu/gpu_ports.h"
-#include "gpu/wrapped_rect.h"
+#include "gpu/vram_tiles.h"
 #include "render/hw_batch.h"
 #include "render/hw_draw.h"
 #include "render/vulkan/vk_state.h"

@@ -1,7 +1,7 @@
 // Shows the guest's display area through Vulkan. Emulation thread only.
 #pragma once
 
-#include "gpu/presenter.h"
+#include "gpu/renderer.h"
 
 extern const Presenter VK_PRESENTER;
 
