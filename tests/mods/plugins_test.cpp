@@ -125,6 +125,16 @@ TEST_F(Plugins, OfThePlanHookFunctionsInItsOrder) {
     EXPECT_EQ(call(), 5u);
 }
 
+TEST_F(Plugins, SeeAFunctionThatIsALoopOnceForEachCall) {
+    psx_mod_register_function_entry_plugin("p", FUNCTION, note_a);
+    activate({"p"});
+    write({0x2484FFFF, 0x1C80FFFE, 0x24420001, JR_RA, 0});  // counts in v0 up to a0
+    cpu.gpr[GPR_V0] = 0;
+    cpu.gpr[GPR_A0] = 5;
+    EXPECT_EQ(call(), 5u);
+    EXPECT_EQ(order, "a");
+}
+
 TEST_F(Plugins, EndAFunctionFromItsEntry) {
     psx_mod_register_function_entry_plugin("p", FUNCTION, finish_with_9);
     activate({"p"});
