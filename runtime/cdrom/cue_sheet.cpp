@@ -144,9 +144,7 @@ class Parser {
         }
         file.binary = equal_ignoring_case(line.word(), "BINARY");
         file.path = resolve_cue_relative_file(folder_, file.name);
-        std::error_code error;
-        const fs::file_status status = fs::status(file.path, error);
-        file.present = fs::exists(status) && !fs::is_directory(status);
+        file.present = is_file(file.path);
         sheet_.files.push_back(std::move(file));
     }
 
@@ -244,13 +242,17 @@ fs::path resolve_cue_relative_file(const fs::path& folder, const std::string& na
         return wanted;
     }
     const fs::path parent = wanted.has_parent_path() ? wanted.parent_path() : fs::path(".");
-    for (fs::directory_iterator entry(parent, error), end; !error && entry != end;
-         entry.increment(error)) {
-        if (equal_ignoring_case(entry->path().filename().string(), wanted.filename().string())) {
-            return entry->path();
-        }
-    }
-    return wanted;
+    const std::string name_wanted = wanted.filename().string();
+    const auto has_name = [&name_wanted](const fs::path& path) {
+        return equal_ignoring_case(path.filename().string(), name_wanted);
+    };
+    return find_in_folder(parent, has_name).value_or(wanted);
+}
+
+bool is_file(const fs::path& path) {
+    std::error_code error;
+    const fs::file_status status = fs::status(path, error);
+    return fs::exists(status) && !fs::is_directory(status);
 }
 
 bool path_has_extension_ci(const fs::path& path, std::string_view extension) {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,6 +46,22 @@ struct CueSheet {
 };
 
 CueSheet parse_cue_sheet(const std::filesystem::path& path);
+
+bool is_file(const std::filesystem::path& path);  // exists, and is no folder
+
+// The first entry of the folder that `wanted` accepts, in the folder's own order.
+template <typename Predicate>
+std::optional<std::filesystem::path> find_in_folder(const std::filesystem::path& folder,
+                                                    Predicate wanted) {
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (wanted(entry->path())) {
+            return entry->path();
+        }
+    }
+    return std::nullopt;
+}
 
 // The file that a sheet in `folder` means by `name`: either slash, any case.
 std::filesystem::path resolve_cue_relative_file(const std::filesystem::path& folder,

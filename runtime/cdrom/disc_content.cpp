@@ -21,13 +21,6 @@ bool contains(const std::vector<std::string>& list, const std::string& text) {
     return std::find(list.begin(), list.end(), text) != list.end();
 }
 
-bool read_volume(PS1::ISOReader& disc, const fs::path& path) {
-    static const uint8_t VOLUME[] = {1, 'C', 'D', '0', '0', '1', 1};
-    uint8_t sector[2048];
-    return !path.empty() && disc.Open(path) && disc.ReadSector(16, sector) &&
-           std::equal(std::begin(VOLUME), std::end(VOLUME), sector);
-}
-
 // A CHD holds the disc compressed, so its file's digest says nothing about the content.
 bool decoded_sha256(const fs::path& image, uint8_t digest[PSX_SHA256_BYTES], std::string& error) {
     PS1::ISOReader disc;
@@ -155,7 +148,8 @@ bool required_disc_content_matches(const fs::path& disc, const RequiredDisc& req
     };
     if (!required.layout_fingerprints.empty()) {
         PS1::ISOReader reader;
-        if (!read_volume(reader, disc.empty() ? disc : resolve_disc_path(disc).mount)) {
+        if (disc.empty() || !reader.Open(resolve_disc_path(disc).mount) ||
+            !disc_has_volume(reader)) {
             return refuse(
                 "Cannot verify the required original disc layout. Select the original supported "
                 "disc image.");

@@ -37,6 +37,13 @@ bool is_volume_descriptor(const uint8_t* sector) {
     return std::memcmp(sector, "\1CD001\1", 7) == 0;
 }
 
+// The file's name in "\FOLDER\SCUS_977.31;1" and the like, as they stand behind "cdrom:".
+std::string_view file_named(std::string_view path, size_t longest) {
+    path.remove_prefix(std::min(path.find_first_not_of("\\/"), path.size()));
+    path = path.substr(0, std::min(path.find_first_of({"\0\t\n\r ;", 6}), longest));
+    return path.substr(path.find_last_of("\\/") + 1);  // npos + 1 is 0
+}
+
 // The serial in "cdrom:\SCUS_977.31;1", as SYSTEM.CNF names the boot file; empty when there is
 // none.
 std::string scan_boot_serial(std::string_view bytes) {
@@ -48,12 +55,8 @@ std::string scan_boot_serial(std::string_view bytes) {
             !equal_ignoring_case(bytes.substr(end - DEVICE.size(), DEVICE.size()), DEVICE)) {
             continue;
         }
-        std::string_view path = bytes.substr(end, 48);
-        path.remove_prefix(std::min(path.find_first_not_of("\\/"), path.size()));
-        path = path.substr(0, std::min<size_t>(path.find_first_of({"\0\t\n\r ;", 6}), 33));
-        path.remove_prefix(path.find_last_of("\\/") + 1);  // npos + 1 is 0
         std::string serial;
-        for (char letter : path) {
+        for (char letter : file_named(bytes.substr(end, 48), 33)) {
             if (ascii_is_letter(letter) || ascii_is_digit(letter)) {
                 serial += ascii_upper(letter);
             }
@@ -89,8 +92,7 @@ class Examination {
         : disc_(disc), expected_id_(ascii_upper(expected_id)) {}
 
     void read_contents(PS1::ISOReader& image) {
-        uint8_t sector[SECTOR_BYTES];
-        if (image.ReadSector(VOLUME_DESCRIPTOR_LBA, sector) && is_volume_descriptor(sector)) {
+        if (disc_has_volume(image)) {
             disc_.serial = read_boot_serial(image);
         }
         disc_.toc_opened = true;
@@ -274,6 +276,11 @@ void apply_netplay_disc_expect(DiscIdentity& disc, const NetplayDiscExpect& expe
     disc.netplay_ok = disc.netplay_reason.empty();
 }
 
+bool disc_has_volume(PS1::ISOReader& disc) {
+    uint8_t sector[SECTOR_BYTES];
+    return disc.ReadSector(VOLUME_DESCRIPTOR_LBA, sector) && is_volume_descriptor(sector);
+}
+
 std::string disc_toc_fingerprint(const PS1::ISOReader& disc) {
     const uint32_t tracks = std::max(1u, disc.TrackCount());
     std::string text =
@@ -292,14 +299,9 @@ std::string disc_boot_file(PS1::ISOReader& disc) {
     std::string text(2047, '\0');
     text.resize(disc.ReadFile("SYSTEM.CNF", text.data(), uint32_t(text.size())));
     const size_t found = ascii_upper(text).find("CDROM:");
-    if (found == std::string::npos) {
-        return "PSX.EXE";
-    }
-    const size_t begin = std::min(text.find_first_not_of("/\\", found + 6), text.size());
-    const std::string ends("\0\t\n\r ;", 6);
-    const size_t end = std::min(text.find_first_of(ends, begin), text.size());
-    const std::string path = text.substr(begin, std::min<size_t>(end - begin, 65));
-    return path.substr(path.find_last_of("/\\") + 1);
+    return found == std::string::npos
+               ? "PSX.EXE"
+               : std::string(file_named(std::string_view(text).substr(found + 6), 65));
 }
 
 std::string disc_region(PS1::ISOReader& disc) {

@@ -55,6 +55,8 @@ DiscIdentity identify_disc(const std::filesystem::path& path, std::string_view e
 
 void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& expect);
 
+bool disc_has_volume(PS1::ISOReader& disc);  // of ISO 9660, where consoles look for it
+
 // SHA-256 over the open disc's track layout: the same for every form of one dump.
 std::string disc_toc_fingerprint(const PS1::ISOReader& disc);
 

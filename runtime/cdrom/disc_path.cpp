@@ -23,12 +23,6 @@ bool is_plain_image(const fs::path& path) {
     });
 }
 
-bool is_file(const fs::path& path) {
-    std::error_code error;
-    const fs::file_status status = fs::status(path, error);
-    return fs::exists(status) && !fs::is_directory(status);
-}
-
 fs::path absolute_or_self(const fs::path& path) {
     std::error_code error;
     fs::path absolute = path.has_root_directory() ? path : fs::absolute(path, error);
@@ -42,19 +36,6 @@ bool same_file_path(const fs::path& a, const fs::path& b) {
 
 std::string quoted_name(const fs::path& path) {
     return '"' + path.filename().string() + '"';
-}
-
-// The first file in the folder that `wanted` accepts, in the folder's own order.
-template <typename Predicate>
-std::optional<fs::path> find_in_folder(const fs::path& folder, Predicate wanted) {
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        if (wanted(entry->path())) {
-            return entry->path();
-        }
-    }
-    return std::nullopt;
 }
 
 struct OwningCue {

@@ -4,6 +4,7 @@
 #include "core/code/function_trace.h"
 #include "core/code/ram_dispatch.h"
 #include "core/cpu/exceptions.h"
+#include "core/cpu/guest_threads.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "guest/bios_backends.h"
@@ -78,14 +79,6 @@ void HleRingEntry::list_fields(uint64_t number, JsonObject& to) const {
             {"route", route}});
 }
 
-static uint32_t current_thread(CPUState* cpu) {
-    const uint32_t process = cpu->read32(0x108);
-    if (!process || psx_physical(process) >= g_psx_ram_size) {
-        return 0;
-    }
-    return cpu->read32(psx_physical(process) | 0xA0000000);
-}
-
 static bool same_call(const HleRingEntry& a, const HleRingEntry& b) {
     return a.vec == b.vec && a.fn == b.fn && a.route == b.route && a.a0 == b.a0 && a.a1 == b.a1 &&
            a.a2 == b.a2 && a.a3 == b.a3 && a.ra == b.ra && a.v0 == b.v0 && a.tcb == b.tcb &&
@@ -107,7 +100,7 @@ static void hle_record(uint32_t vec, uint32_t fn, CPUState* cpu, uint32_t v0, ui
         .ra = cpu->gpr[GPR_RA],
         .v0 = v0,
         .repeat = 1,
-        .tcb = current_thread(cpu),
+        .tcb = psx_peek_current_tcb(),
         .route = route,
         .exc = static_cast<uint8_t>(psx_get_in_exception() != 0),
     };

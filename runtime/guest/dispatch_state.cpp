@@ -1,6 +1,6 @@
 #include "guest/dispatch_state.h"
 
-#include <stdarg.h>
+#include <fmt/format.h>
 #include <stdio.h>
 #include <string.h>
 
@@ -40,18 +40,9 @@ namespace {
 
 constexpr size_t REPORT_SIZE = 16384;
 
-__attribute__((format(printf, 2, 3))) void append(std::string& text, const char* format, ...) {
-    char line[512];
-    va_list arguments;
-    va_start(arguments, format);
-    vsnprintf(line, sizeof line, format, arguments);
-    va_end(arguments);
-    text += line;
-}
-
 // Where RAM holds the value: whoever stored it there may be the one who jumped astray.
 void append_ram_scan(std::string& text, uint32_t value) {
-    append(text, "\n  RAM scan for 0x%08X:\n", value);
+    text += fmt::format("\n  RAM scan for 0x{:08X}:\n", value);
     int found = 0;
     for (uint32_t offset = 0; offset + 4 <= g_psx_ram_size; offset += 4) {
         uint32_t word;
@@ -59,7 +50,7 @@ void append_ram_scan(std::string& text, uint32_t value) {
         if (word != value) {
             continue;
         }
-        append(text, "    RAM[0x%08X] = 0x%08X\n", 0x80000000u + offset, value);
+        text += fmt::format("    RAM[0x{:08X}] = 0x{:08X}\n", 0x80000000u + offset, value);
         if (++found == 16 || text.size() > REPORT_SIZE - 65) {
             break;
         }
@@ -71,26 +62,21 @@ void append_ram_scan(std::string& text, uint32_t value) {
 
 std::string misaligned_report(const CPUState* cpu, uint32_t pc, uint32_t phys) {
     const uint32_t* r = cpu->gpr;
-    std::string text;
-    append(text,
-           "DISPATCH FATAL: misaligned target 0x%08X\n"
-           "  aligned form: 0x%08X\n  physical:     0x%08X\n  cpu->pc:      0x%08X\n"
-           "  $ra:          0x%08X\n  $t9:          0x%08X\n  $v0:          0x%08X\n",
-           pc, pc & ~3u, phys, cpu->pc, r[GPR_RA], r[GPR_T9], r[GPR_V0]);
-    append(text,
-           "  $a0:          0x%08X\n  $a1:          0x%08X\n  $a2:          0x%08X\n"
-           "  $a3:          0x%08X\n  COP0_EPC:     0x%08X\n  COP0_SR:      0x%08X\n"
-           "  COP0_Cause:   0x%08X\n",
-           r[GPR_A0], r[GPR_A0 + 1], r[GPR_A0 + 2], r[GPR_A0 + 3], cpu->cop0[COP0_EPC],
-           cpu->cop0[COP0_SR], cpu->cop0[COP0_CAUSE]);
+    std::string text = fmt::format(
+        "DISPATCH FATAL: misaligned target 0x{:08X}\n"
+        "  aligned form: 0x{:08X}\n  physical:     0x{:08X}\n  cpu->pc:      0x{:08X}\n"
+        "  $ra:          0x{:08X}\n  $t9:          0x{:08X}\n  $v0:          0x{:08X}\n"
+        "  $a0:          0x{:08X}\n  $a1:          0x{:08X}\n  $a2:          0x{:08X}\n"
+        "  $a3:          0x{:08X}\n  COP0_EPC:     0x{:08X}\n  COP0_SR:      0x{:08X}\n"
+        "  COP0_Cause:   0x{:08X}\n",
+        pc, pc & ~3u, phys, cpu->pc, r[GPR_RA], r[GPR_T9], r[GPR_V0], r[GPR_A0], r[GPR_A1],
+        r[GPR_A2], r[GPR_A3], cpu->cop0[COP0_EPC], cpu->cop0[COP0_SR], cpu->cop0[COP0_CAUSE]);
 
-    const uint64_t total = g_disp_tail_seq;
-    const int count = static_cast<int>(std::min<uint64_t>(total, 32));
-    append(text, "\n  dispatch_tail (last %d of %llu):\n", count,
-           static_cast<unsigned long long>(total));
-    for (int i = 0; i < count; i++) {
-        append(text, "    [%3d] 0x%08X\n", i,
-               g_disp_tail[(total - count + i) % DISPATCH_TAIL_SIZE].pc);
+    const uint64_t total = g_disp_tail_seq, count = std::min<uint64_t>(total, 32);
+    text += fmt::format("\n  dispatch_tail (last {} of {}):\n", count, total);
+    for (uint64_t i = 0; i < count; i++) {
+        text += fmt::format("    [{:3}] 0x{:08X}\n", i,
+                            g_disp_tail[(total - count + i) % DISPATCH_TAIL_SIZE].pc);
     }
     append_ram_scan(text, pc);
     append_ram_scan(text, pc & ~3u);

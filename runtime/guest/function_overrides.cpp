@@ -19,42 +19,37 @@ struct Override {
     std::string name;
     uint32_t address;
     FuncOverride function;
-    FuncOverrideWrapper wrapper;
-    void* context;
+    FuncOverrideWrapper wrapper = nullptr;
+    void* context = nullptr;
     std::vector<uint32_t> guards;
     bool of_package;
     int cycles;
-    uint64_t hits, misses;
+    uint64_t hits = 0, misses = 0;
 };
 
 std::vector<Override> s_overrides;
 
-int add(Override entry) {
+int add(const char* name, uint32_t address, FuncOverride function, const uint32_t* guards,
+        int guard_count, bool of_package, int cycles) {
+    address = psx_physical(address);
+    if (!function || guard_count < 0 || guard_count > FUNC_OVERRIDE_GUARDS ||
+        (guard_count != 0 && !guards) || cycles < -1 || address == 0) {
+        return FUNC_OVERRIDE_BAD_ARGUMENT;
+    }
     if (s_overrides.size() >= FUNC_OVERRIDES) {
         return FUNC_OVERRIDE_FULL;
     }
-    entry.address = psx_physical(entry.address);
-    if (entry.address == 0) {
-        return FUNC_OVERRIDE_BAD_ARGUMENT;
-    }
     if (std::any_of(s_overrides.begin(), s_overrides.end(),
-                    [&](const Override& other) { return other.address == entry.address; })) {
+                    [&](const Override& other) { return other.address == address; })) {
         return FUNC_OVERRIDE_EXISTS;
     }
-    s_overrides.push_back(std::move(entry));
+    s_overrides.push_back({.name = name ? name : "",
+                           .address = address,
+                           .function = function,
+                           .guards = {guards, guards + guard_count},
+                           .of_package = of_package,
+                           .cycles = cycles});
     return FUNC_OVERRIDE_ADDED;
-}
-
-Override make(const char* name, uint32_t address, FuncOverride function, const uint32_t* guards,
-              int guard_count, bool of_package, int cycles) {
-    Override entry = {};
-    entry.name = name ? name : "";
-    entry.address = address;
-    entry.function = function;
-    entry.guards.assign(guards, guards + guard_count);
-    entry.of_package = of_package;
-    entry.cycles = cycles;
-    return entry;
 }
 
 bool code_matches(const Override& entry) {
@@ -111,28 +106,18 @@ int hook(CPUState* cpu, uint32_t physical_address) {
 }  // namespace
 
 int func_override_add(const char* name, uint32_t address, FuncOverride function, int cycles) {
-    if (!function || cycles < -1) {
-        return FUNC_OVERRIDE_BAD_ARGUMENT;
-    }
-    return add(make(name, address, function, nullptr, 0, false, cycles));
+    return add(name, address, function, nullptr, 0, false, cycles);
 }
 
 int func_override_add_guarded(const char* name, uint32_t address, FuncOverride function,
                               const uint32_t* guards, int guard_count, int cycles) {
-    if (!function || !guards || guard_count < 1 || guard_count > FUNC_OVERRIDE_GUARDS ||
-        cycles < -1) {
-        return FUNC_OVERRIDE_BAD_ARGUMENT;
-    }
-    return add(make(name, address, function, guards, guard_count, false, cycles));
+    return guard_count < 1 ? int(FUNC_OVERRIDE_BAD_ARGUMENT)
+                           : add(name, address, function, guards, guard_count, false, cycles);
 }
 
 int func_override_add_package(const char* name, uint32_t address, FuncOverride function,
                               const uint32_t* guards, int guard_count, int cycles) {
-    if (!function || guard_count < 0 || guard_count > FUNC_OVERRIDE_GUARDS ||
-        (guard_count != 0 && !guards) || cycles < -1) {
-        return FUNC_OVERRIDE_BAD_ARGUMENT;
-    }
-    return add(make(name, address, function, guards, guard_count, true, cycles));
+    return add(name, address, function, guards, guard_count, true, cycles);
 }
 
 int func_override_add_package_scoped(const char* name, uint32_t address, FuncOverride function,

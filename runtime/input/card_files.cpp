@@ -59,16 +59,14 @@ struct Card {
     }
 };
 
-struct Cards {
-    std::array<Card, 2> slots;
-} s;
+std::array<Card, 2> s_slots;
 
 Card* card_at(int slot) {
-    return slot == 0 || slot == 1 ? &s.slots[size_t(slot)] : nullptr;
+    return slot == 0 || slot == 1 ? &s_slots[size_t(slot)] : nullptr;
 }
 
 int slot_of(const Card& card) {
-    return int(&card - s.slots.data());
+    return int(&card - s_slots.data());
 }
 
 void set_problem(Card& card, const std::string& problem) {
@@ -210,8 +208,8 @@ bool same_file(const std::string& a, const std::string& b) {
 }
 
 // Binds the slot to a file. False when that file must not be this card.
-bool bind(Card& card, const std::string& path) {
-    const Card& other = s.slots[size_t(1 - slot_of(card))];
+bool bind_file(Card& card, const std::string& path) {
+    const Card& other = s_slots[size_t(1 - slot_of(card))];
     if (path.size() > PATH_LIMIT) {
         set_problem(card, "is missing: the name of its file is too long.");
         return false;
@@ -224,16 +222,6 @@ bool bind(Card& card, const std::string& path) {
     return true;
 }
 
-void insert(Card& card, const std::string& path) {
-    if (bind(card, path)) {
-        load_or_create(card);
-    }
-}
-
-std::string default_path(const std::string& folder, const Card& card) {
-    return memcard_usual_path(folder, slot_of(card));
-}
-
 void make_folder(const fs::path& folder) {
     std::error_code ignored;  // creating the card will tell
     fs::create_directories(folder, ignored);
@@ -241,14 +229,24 @@ void make_folder(const fs::path& folder) {
 
 // ---- Saving ----
 
-int write_changed_frames(Card& card, std::string& reason) {
-    CardImage& stored = card.file.image;
+using Frames = std::bitset<CARD_SECTORS>;
+
+Frames changed_frames(const Card& card) {
+    Frames changed;
+    for (size_t frame = 0; frame < CARD_SECTORS; ++frame) {
+        const size_t at = frame * CARD_SECTOR_BYTES;
+        changed[frame] = std::memcmp(&card.image[at], &card.file.image[at], CARD_SECTOR_BYTES) != 0;
+    }
+    return changed;
+}
+
+int write_frames(Card& card, const Frames& changed, std::string& reason) {
     for (uint32_t frame = 0; frame < CARD_SECTORS; ++frame) {
-        uint8_t* old = &stored[frame * CARD_SECTOR_BYTES];
-        const uint8_t* data = &card.image[frame * CARD_SECTOR_BYTES];
-        if (std::memcmp(old, data, CARD_SECTOR_BYTES) == 0) {
+        if (!changed[frame]) {
             continue;
         }
+        uint8_t* old = &card.file.image[frame * CARD_SECTOR_BYTES];
+        const uint8_t* data = &card.image[frame * CARD_SECTOR_BYTES];
         if (!card.storage.write_frame(frame, data, old)) {
             reason = "cannot write to " + card.path + ": " + std::strerror(errno);
             return MEMCARD_WRITE_FAILED;
@@ -286,14 +284,14 @@ void exchange(Card& card) {
     load(card);
 }
 
-int write_back(Card& card, std::string& reason) {
+int write_back(Card& card, const Frames& changed, std::string& reason) {
     if (card.file.extension_lost || card.extension_refused) {
         reason = "its file holds more than a card, which would be lost";
         return MEMCARD_WRITE_REFUSED;
     }
     const CardStorage::State state = card.storage.check(card.file.image);
     if (state == CardStorage::State::OURS && !g_mod_changes.card_encoder) {
-        return write_changed_frames(card, reason);
+        return write_frames(card, changed, reason);
     }
     if (state == CardStorage::State::OURS || state == CardStorage::State::GONE) {
         return write_whole(card, reason);
@@ -305,16 +303,7 @@ int write_back(Card& card, std::string& reason) {
     return MEMCARD_WRITE_FAILED;
 }
 
-std::bitset<CARD_SECTORS> changed_frames(const Card& card) {
-    std::bitset<CARD_SECTORS> changed;
-    for (size_t frame = 0; frame < CARD_SECTORS; ++frame) {
-        const size_t at = frame * CARD_SECTOR_BYTES;
-        changed[frame] = std::memcmp(&card.image[at], &card.file.image[at], CARD_SECTOR_BYTES) != 0;
-    }
-    return changed;
-}
-
-void note_unsaved(Card& card, const std::bitset<CARD_SECTORS>& frames, const std::string& reason) {
+void note_unsaved(Card& card, const Frames& frames, const std::string& reason) {
     Unsaved& unsaved = card.unsaved;
     unsaved.last_ms = psx_host_mono_ms();
     unsaved.first_ms = unsaved.frames.any() ? unsaved.first_ms : unsaved.last_ms;
@@ -322,7 +311,7 @@ void note_unsaved(Card& card, const std::bitset<CARD_SECTORS>& frames, const std
     unsaved.reason = reason;
 }
 
-void note_saved(Card& card, const std::bitset<CARD_SECTORS>& frames) {
+void note_saved(Card& card, const Frames& frames) {
     card.unsaved.frames &= ~frames;
     if (card.unsaved.frames.none()) {
         card.unsaved = {};
@@ -340,18 +329,19 @@ void tell_unsaved(Card& card, const std::string& reason) {
 
 void memcard_init_slots(const char* folder, const MemcardOptions* options) {
     const std::string base = folder ? folder : "";
-    for (Card& card : s.slots) {
+    for (Card& card : s_slots) {
         card.remove();
     }
     if (!base.empty()) {
         make_folder(base);
     }
-    for (Card& card : s.slots) {
-        const size_t slot = size_t(slot_of(card));
+    for (Card& card : s_slots) {
+        const int slot = slot_of(card);
         const char* named = options ? options->path[slot] : nullptr;
         const bool has_name = named && *named;
-        if ((!options || options->enabled[slot]) && (has_name || !base.empty())) {
-            insert(card, has_name ? named : default_path(base, card));
+        if ((!options || options->enabled[slot]) && (has_name || !base.empty()) &&
+            bind_file(card, has_name ? named : memcard_usual_path(base, slot))) {
+            load_or_create(card);
         }
     }
 }
@@ -401,8 +391,8 @@ int memcard_flush(int slot) {
         return card->flush_result;
     }
     std::string reason;
-    const std::bitset<CARD_SECTORS> frames = changed_frames(*card);
-    card->flush_result = write_back(*card, reason);
+    const Frames frames = changed_frames(*card);
+    card->flush_result = write_back(*card, frames, reason);
     card->dirty = false;
     if (card->flush_result != MEMCARD_SAVED) {
         // The game hears that this is not on the card, so it must not get there later.
@@ -416,7 +406,7 @@ int memcard_flush(int slot) {
 
 void memcard_tell_unsaved(uint64_t now_ms) {
     constexpr uint64_t RETRIES_TAKE_MS = 1500;
-    for (Card& card : s.slots) {
+    for (Card& card : s_slots) {
         Unsaved& unsaved = card.unsaved;
         if (unsaved.frames.any() && !unsaved.told && now_ms >= unsaved.first_ms + RETRIES_TAKE_MS) {
             unsaved.told = true;
@@ -429,7 +419,7 @@ void memcard_tell_unsaved(uint64_t now_ms) {
 }
 
 void memcard_flush_all() {
-    for (Card& card : s.slots) {
+    for (Card& card : s_slots) {
         memcard_flush(slot_of(card));
         memcard_tell_unsaved(UINT64_MAX);
         if (const int error = card.storage.wait_for_disk()) {
@@ -533,8 +523,8 @@ int memcard_rebind_dir(const char* folder) {
     }
     make_folder(folder);
     int result = 0;
-    for (Card& card : s.slots) {
-        const std::string path = default_path(folder, card);
+    for (Card& card : s_slots) {
+        const std::string path = memcard_usual_path(folder, slot_of(card));
         if (!card.present) {
             continue;
         }
@@ -546,7 +536,7 @@ int memcard_rebind_dir(const char* folder) {
         }
         const std::string old_path = card.path;
         std::string reason;
-        if (card.file.extension_lost || card.extension_refused || !bind(card, path) ||
+        if (card.file.extension_lost || card.extension_refused || !bind_file(card, path) ||
             write_whole(card, reason) != MEMCARD_SAVED) {
             card.path = old_path;
             result = -1;
@@ -565,7 +555,7 @@ int memcard_rebind_path(int slot, const char* path) {
         return 0;
     }
     make_folder(fs::path(path).parent_path());
-    if (!bind(*card, path)) {
+    if (!bind_file(*card, path)) {
         return -1;
     }
     // Without a file there the next save makes it; one that is there holds another card.
@@ -575,7 +565,7 @@ int memcard_rebind_path(int slot, const char* path) {
 }
 
 void memcard_reload_bound() {
-    for (Card& card : s.slots) {
+    for (Card& card : s_slots) {
         const std::string path = card.path;
         card.remove();
         card.path = path;
@@ -589,7 +579,7 @@ void memcard_set_extension_codec(MemcardDecoder decode, MemcardEncoder encode) {
     const bool installs = decode && encode;
     g_mod_changes.card_decoder = installs ? decode : nullptr;
     g_mod_changes.card_encoder = installs ? encode : nullptr;
-    for (Card& card : s.slots) {
+    for (Card& card : s_slots) {
         // What came with the cards that are in was never decoded.
         card.extension_refused = installs && card.present;
     }

@@ -170,8 +170,6 @@ void host_keymap_load(const char* path) {
     IniDocument file(IniComments::LINES);
     if (path && *path) {
         file.load(path);
-    }
-    if (path && *path) {
         IniNames names = {.sections = {{"KeyMap", {}}}, .others = true};
         for (const Hotkey& hotkey : HOTKEYS) {
             names.sections[0].keys.push_back(hotkey.name);

@@ -56,9 +56,7 @@ bool LocalMousePolicy::install(const PSXModMousePolicy& policy) {
     if (policy_) {
         return false;
     }
-    reset();
-    const Actions actions = actions_;
-    *this = LocalMousePolicy(actions);
+    clear();
     policy_ = policy;
     tell(MOUSE_EVENT_RELEASED);
     return true;

@@ -111,6 +111,12 @@ int mode_by_policy(int port, int mode, const Activity& activity, const PsxNetPad
     return int(chosen);
 }
 
+uint8_t pad_type(const PlayerInput& player, int mode) {
+    return player.wheel              ? PSX_NET_PAD_ANALOG_CONFIG
+           : mode == PAD_MODE_ANALOG ? PSX_NET_PAD_ANALOG
+                                     : PSX_NET_PAD_DIGITAL;
+}
+
 // ---- The player's device ----
 
 uint16_t device_buttons(int port, Sticks sticks, uint32_t held_back,
@@ -171,9 +177,7 @@ bool capture(int port, const Capture& rules, PsxNetPad* pad) {
         mode = mode_by_policy(port, mode, activity_of(port), seen);
     }
     const bool has_sticks = rules.with_sticks || player.wheel || mode == PAD_MODE_ANALOG;
-    pad->type = player.wheel              ? PSX_NET_PAD_ANALOG_CONFIG
-                : mode == PAD_MODE_ANALOG ? PSX_NET_PAD_ANALOG
-                                          : PSX_NET_PAD_DIGITAL;
+    pad->type = pad_type(player, mode);
     pad->valid = 1;
     if (rules.blank) {
         return true;
@@ -404,9 +408,7 @@ PsxNetPad pad_of_buttons(uint16_t buttons) {
         pad.sticks[0] = side(BUTTON_LEFT, BUTTON_RIGHT);
         pad.sticks[1] = side(BUTTON_UP, BUTTON_DOWN);
     }
-    pad.type = player.wheel              ? PSX_NET_PAD_ANALOG_CONFIG
-               : mode == PAD_MODE_ANALOG ? PSX_NET_PAD_ANALOG
-                                         : PSX_NET_PAD_DIGITAL;
+    pad.type = pad_type(player, mode);
     pad.valid = 1;
     return pad;
 }
@@ -471,9 +473,8 @@ bool capture_pad_slot_exclusive(int port, PsxNetPad* record) {
     return captured;
 }
 
-int effective_player_mode_for_sio(const PlayerInput& player, int port) {
-    return sio_pad_on_multitap(port) && !sio_get_multitap_analog() ? PAD_MODE_DIGITAL
-                                                                   : player.pad_mode;
+int effective_player_mode_for_sio(const PlayerInput& player, int) {
+    return player.pad_mode;
 }
 
 int psx_mod_read_local_pad_sticks(uint32_t player, uint8_t sticks[4]) {
@@ -526,9 +527,6 @@ void psx_netplay_normalize_pad(PsxNetPad* record) {
 void psx_pad_apply_to_sio(int port, const PsxNetPad* record) {
     if (!record || port < 0 || port > 1) {
         return;
-    }
-    if (sio_pad_on_multitap(port) && !sio_get_multitap_analog()) {
-        sio_set_pad_config_capable(port, 0);
     }
     sio_set_pad_state_slot(port, record->buttons);
     const uint8_t* sticks = record->sticks;

@@ -117,12 +117,7 @@ constexpr Alias ALIASES[] = {{"none", 0},
 
 using Codes = std::array<int, KEYBIND_ACTIONS>;
 
-struct Bindings {
-    Codes first{}, second{};
-
-    Codes& of_slot(int slot) { return slot == 1 ? second : first; }
-    bool operator==(const Bindings&) const = default;
-};
+using Bindings = std::array<Codes, 2>;  // two keys for each action
 using AllBindings = std::array<Bindings, KEYBIND_PLAYERS>;
 
 Codes default_codes() {
@@ -138,14 +133,10 @@ AllBindings default_bindings() {
     return all;
 }
 
-struct Player {
-    std::bitset<MOUSE_KEY_LAST + 1> suppressed;
-};
-
 struct State {
     AllBindings bindings = default_bindings();
     AllBindings kept = bindings;  // what is in the file, as far as we know
-    std::array<Player, KEYBIND_PLAYERS> players;
+    std::array<std::bitset<MOUSE_KEY_LAST + 1>, KEYBIND_PLAYERS> suppressed;  // by code
     std::filesystem::path path = "keybinds.ini";
 } s;
 
@@ -185,13 +176,13 @@ AllBindings read_bindings(const IniDocument& file) {
         if (player != 0 && is_action(action)) {
             const std::vector<std::string_view> names = ini_items(value);
             Bindings& bindings = all[size_t(player - 1)];
-            bindings.first[size_t(action)] = key_from_name(names[0]);
-            bindings.second[size_t(action)] = names.size() > 1 ? key_from_name(names[1]) : 0;
+            bindings[0][size_t(action)] = key_from_name(names[0]);
+            bindings[1][size_t(action)] = names.size() > 1 ? key_from_name(names[1]) : 0;
         }
     });
     for (Bindings& bindings : all) {
-        if (bindings.first == Codes{}) {
-            bindings.first = default_codes();
+        if (bindings[0] == Codes{}) {
+            bindings[0] = default_codes();
         }
     }
     return all;
@@ -224,8 +215,8 @@ void write_player(IniDocument& file, int player, const Bindings& old) {
     const Bindings& bindings = s.bindings[size_t(player - 1)];
     const std::string section = "player" + std::to_string(player);
     for (size_t action = 0; action < KEYBIND_ACTIONS; ++action) {
-        const int first = bindings.first[action], second = bindings.second[action];
-        if (first != old.first[action] || second != old.second[action]) {
+        const int first = bindings[0][action], second = bindings[1][action];
+        if (first != old[0][action] || second != old[1][action]) {
             const std::string value =
                 second ? key_name(first) + ", " + key_name(second) : key_name(first);
             file.set(section, ACTIONS[action].name, value, 9);
@@ -248,39 +239,38 @@ bool is_down(const bool* keys, int code) {
     return code > 0 && code < HOST_KEYS && keys[code];
 }
 
-bool presses(const bool* keys, Player& player, int code) {
+bool presses(const bool* keys, int player, int code) {
     const bool down = is_down(keys, code);
-    if (is_code(code) && player.suppressed[size_t(code)]) {
-        player.suppressed[size_t(code)] = down;
+    if (psx_keybinds_control_suppressed(player, code)) {
+        s.suppressed[size_t(player - 1)][size_t(code)] = down;
         return false;
     }
     return down;
 }
 
 bool is_held(const bool* keys, int player, int action) {
-    const Bindings& bindings = s.bindings[size_t(player - 1)];
-    Player& state = s.players[size_t(player - 1)];
     if (const auto& codes = g_mod_changes.keys[player - 1]) {
-        return presses(keys, state, (*codes)[size_t(action)]);
+        return presses(keys, player, (*codes)[size_t(action)]);
     }
-    const bool first = presses(keys, state, bindings.first[size_t(action)]);
-    return presses(keys, state, bindings.second[size_t(action)]) || first;
+    const Bindings& bindings = s.bindings[size_t(player - 1)];
+    const bool first = presses(keys, player, bindings[0][size_t(action)]);
+    return presses(keys, player, bindings[1][size_t(action)]) || first;
 }
 
-void take_from_all(Codes& codes, int code) {
-    std::replace(codes.begin(), codes.end(), code, 0);
+int get_key(int player, int action, size_t slot) {
+    return is_player(player) && is_action(action)
+               ? s.bindings[size_t(player - 1)][slot][size_t(action)]
+               : 0;
 }
 
-void move_key(int player, int action, int slot, int code) {
-    if (!is_player(player) || !is_action(action)) {
-        return;
+void move_key(int player, int action, size_t slot, int code) {
+    if (is_player(player) && is_action(action)) {
+        Bindings& bindings = s.bindings[size_t(player - 1)];
+        for (Codes& codes : bindings) {
+            std::replace(codes.begin(), codes.end(), code, 0);
+        }
+        bindings[slot][size_t(action)] = code;
     }
-    Bindings& bindings = s.bindings[size_t(player - 1)];
-    if (code != 0) {
-        take_from_all(bindings.first, code);
-        take_from_all(bindings.second, code);
-    }
-    bindings.of_slot(slot)[size_t(action)] = code;
 }
 
 }  // namespace
@@ -362,7 +352,7 @@ bool psx_keybinds_save() {
             file = IniDocument(IniComments::LINES, HEADER);
             constexpr int NOTHING = -1;  // differs from every key
             for (Bindings& bindings : s.kept) {
-                bindings.first.fill(NOTHING);
+                bindings[0].fill(NOTHING);
             }
             break;
         }
@@ -400,14 +390,10 @@ int psx_keybinds_action_of(uint16_t pad_bit) {
 }
 
 int psx_keybinds_get_button(int player, int action) {
-    return is_player(player) && is_action(action)
-               ? s.bindings[size_t(player - 1)].first[size_t(action)]
-               : 0;
+    return get_key(player, action, 0);
 }
 int psx_keybinds_get_button_alt(int player, int action) {
-    return is_player(player) && is_action(action)
-               ? s.bindings[size_t(player - 1)].second[size_t(action)]
-               : 0;
+    return get_key(player, action, 1);
 }
 
 void psx_keybinds_set_button(int player, int action, int code) {
@@ -420,8 +406,8 @@ void psx_keybinds_set_button_alt(int player, int action, int code) {
 void psx_keybinds_assign(int player, int action, int slot, int code) {
     if (is_player(player) && is_action(action)) {
         Bindings& bindings = s.bindings[size_t(player - 1)];
-        Codes& codes = bindings.of_slot(slot);
-        int& other = bindings.of_slot(slot == 1 ? 0 : 1)[size_t(action)];
+        Codes& codes = bindings[slot == 1];
+        int& other = bindings[slot != 1][size_t(action)];
         if (other == code) {
             other = 0;
         }
@@ -454,7 +440,7 @@ int psx_keybinds_key_owner(int code) {
         const auto& session = g_mod_changes.keys[player - 1];
         for (size_t action = 0; action < KEYBIND_ACTIONS; ++action) {
             if (session ? (*session)[action] == code
-                        : own.first[action] == code || own.second[action] == code) {
+                        : own[0][action] == code || own[1][action] == code) {
                 owner = std::max<int>(
                     owner, usual[action] == code && !session ? KEY_BY_DEFAULT : KEY_BY_CHOICE);
             }
@@ -475,17 +461,16 @@ int psx_keybinds_set_session_player(int player, const int codes[KEYBIND_ACTIONS]
 
 void psx_keybinds_suppress_control(int player, int code) {
     if (is_player(player) && is_code(code)) {
-        s.players[size_t(player - 1)].suppressed[size_t(code)] = true;
+        s.suppressed[size_t(player - 1)][size_t(code)] = true;
     }
 }
 void psx_keybinds_release_control(int player, int code) {
     if (is_player(player) && is_code(code)) {
-        s.players[size_t(player - 1)].suppressed[size_t(code)] = false;
+        s.suppressed[size_t(player - 1)][size_t(code)] = false;
     }
 }
 int psx_keybinds_control_suppressed(int player, int code) {
-    return is_player(player) && is_code(code) &&
-           s.players[size_t(player - 1)].suppressed[size_t(code)];
+    return is_player(player) && is_code(code) && s.suppressed[size_t(player - 1)][size_t(code)];
 }
 
 // ---- What is held ----
@@ -509,12 +494,7 @@ void psx_keybinds_sticks(const bool* keys, int player, uint8_t sticks[4]) {
 }
 
 int psx_keybinds_dpad_active(const bool* keys, int player) {
-    for (int action = 0; keys && is_player(player) && action < DPAD_ACTIONS; ++action) {
-        if (is_held(keys, player, action)) {
-            return 1;
-        }
-    }
-    return 0;
+    return (psx_keybinds_pad_word(keys, player) & BUTTONS_DPAD) != BUTTONS_DPAD;
 }
 
 void psx_keybinds_host_keys(const bool* keys, bool free_keys[HOST_KEYS]) {

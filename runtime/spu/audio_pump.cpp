@@ -1,7 +1,6 @@
 #include "spu/audio_pump.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 #include "frontend/hooks.h"
@@ -12,6 +11,7 @@
 #include "spu/resampler.h"
 #include "spu/spu_mixer.h"
 #include "state/hooks.h"
+#include "support/environment.h"
 
 FrameAudio g_frame_audio;
 int g_audio_unmute_resync;
@@ -190,10 +190,7 @@ int spu_output_suppressed() {
 }
 
 int audio_legacy_mode() {
-    static const bool legacy = [] {
-        const char* value = std::getenv("TESSARUNE_AUDIO_LEGACY");
-        return value && *value && *value != '0';
-    }();
+    static const bool legacy = environment_switch("TESSARUNE_AUDIO_LEGACY").value_or(false);
     return legacy;
 }
 

@@ -49,7 +49,7 @@ struct Verifier {
 struct {
     int setting;
     Verifier verifier;
-    SpuSmoothInfo info;
+    char reason[160];      // why it was given up last
     bool cd_sounded;       // in the last block
     uint64_t cd_consumed;  //
 } s;
@@ -140,11 +140,11 @@ Verdict compare(Verifier& v) {
 }
 
 void give_up(Verifier& v) {
-    snprintf(s.info.reason, sizeof s.info.reason,
+    snprintf(s.reason, sizeof s.reason,
              "shadow/canon correlation %.2f, level ratio %.2f (driver variant or unsupported "
              "feature)",
              v.correlation, v.level_ratio);
-    printf("[spu_shadow] DEGRADED: reverting to canon SPU mix \u2014 %s\n", s.info.reason);
+    printf("[spu_shadow] DEGRADED: reverting to canon SPU mix \u2014 %s\n", s.reason);
     v.in_use = false;
     v.strikes = v.good = 0;
     v.required = std::min(2 * v.required, MAX_REQUIRED);
@@ -199,10 +199,7 @@ bool cd_sounds() {
 
 void step_back_for_cd() {
     s.verifier = {};
-    s.info.proven = 0;
-    s.info.correlation = s.info.level_ratio = 0;
-    s.info.gain = 1;
-    strcpy(s.info.reason, "CD/XA input uses the complete canonical mix");
+    strcpy(s.reason, "CD/XA input uses the complete canonical mix");
     puts("[spu_shadow] CD/XA input: canonical mix immediately");
 }
 
@@ -219,15 +216,15 @@ int spu_shadow_enabled() {
 
 void spu_shadow_reset() {
     s.verifier = {};
-    s.info = {};
-    s.info.gain = 1;
+    s.reason[0] = '\0';
     s.cd_sounded = false;
-    s.info.enabled = spu_shadow_enabled() != 0;
-    g_spu_smooth.on = s.info.enabled;
+    g_spu_smooth.on = spu_shadow_enabled() != 0;
 }
 
 void spu_shadow_get_info(SpuSmoothInfo* info) {
-    *info = s.info;
+    const Verifier& v = s.verifier;
+    *info = {g_spu_smooth.on, v.in_use, v.reverts, v.correlation, v.level_ratio, v.gain, {}};
+    strcpy(info->reason, s.reason);
 }
 
 void spu_smooth_process(int16_t (*block)[2], uint32_t frames) {
@@ -247,11 +244,6 @@ void spu_smooth_process(int16_t (*block)[2], uint32_t frames) {
         }
         listen(v, console, smooth);
     }
-    s.info.proven = v.in_use;
-    s.info.reverts = v.reverts;
-    s.info.correlation = v.correlation;
-    s.info.level_ratio = v.level_ratio;
-    s.info.gain = v.gain;
     for (uint32_t i = 0; v.in_use && i < frames; ++i) {
         for (int side = 0; side < 2; ++side) {
             block[i][side] =

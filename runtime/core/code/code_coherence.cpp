@@ -40,31 +40,32 @@ uint32_t g_overlay_region_floor = 0x98000;
 
 namespace {
 
-constexpr uint32_t BITMAP_WORDS = CODE_PAGE_COUNT / 32;
+template <uint32_t WORDS>
+struct Bitmap {
+    uint32_t words[WORDS];
 
-struct PageBitmap {
-    uint32_t words[BITMAP_WORDS];
-
-    bool has(uint32_t page) const { return words[page / 32] >> (page % 32) & 1; }
-    void set(uint32_t page) { words[page / 32] |= 1u << (page % 32); }
-    void reset(uint32_t page) { words[page / 32] &= ~(1u << (page % 32)); }
-    void clear() { std::fill(std::begin(words), std::end(words), 0); }
-    uint32_t word(uint32_t index) const { return index < BITMAP_WORDS ? words[index] : 0; }
+    bool has(uint32_t bit) const { return words[bit / 32] >> (bit % 32) & 1; }
+    void set(uint32_t bit) { words[bit / 32] |= 1u << (bit % 32); }
+    void reset(uint32_t bit) { words[bit / 32] &= ~(1u << (bit % 32)); }
+    void fill(uint32_t word) { std::fill(std::begin(words), std::end(words), word); }
+    uint32_t word(uint32_t index) const { return index < WORDS ? words[index] : 0; }
 };
+using PageBitmap = Bitmap<CODE_PAGE_COUNT / 32>;
+using RamWordBitmap = Bitmap<RAM_WORD_BITMAP_WORDS>;  // by physical address / 4
 
 PageBitmap s_dirty;
 
 // Overlays keep data beside their code, so stores count only where code was matched.
-uint32_t s_watched[RAM_WORD_BITMAP_WORDS];  // one bit for each RAM word
-uint32_t s_page_writes[CODE_PAGE_COUNT];    // to watched words
+RamWordBitmap s_watched;
+uint32_t s_page_writes[CODE_PAGE_COUNT];  // to watched words
 
 struct TextGuard {
     uint8_t* image;     // the caller's copy; null: none registered
     uint32_t lo, size;  // physical
     PageBitmap modified;
     PageBitmap diverged;
-    PageBitmap unsynced;                      // `differs` does not know these pages' words
-    uint32_t differs[RAM_WORD_BITMAP_WORDS];  // one bit for each RAM word
+    PageBitmap unsynced;  // `differs` does not know these pages' words
+    RamWordBitmap differs;
     uint64_t refusals;
     uint64_t mismatches;
     uint32_t diverged_pages;
@@ -87,7 +88,7 @@ struct KernelBless {
     const PsxBiosKernelPatchRange* patches;
     uint32_t patch_count;
     uint8_t states[MAX_KERNEL_BODIES];
-    uint32_t code[PSX_KERNEL_RAM_END / 128];  // one bit for each word that a body covers
+    Bitmap<PSX_KERNEL_RAM_END / 128> code;  // one bit for each word that a body covers
     uint64_t dispatches, comparisons, invalidations, patches_passed;
 };
 KernelBless s_kernel;
@@ -97,32 +98,21 @@ EnvSwitch s_interpret_shell("PSX_SHELLWIN_INTERP", EnvRule::OFF_UNLESS_SET);
 EnvSwitch s_bless_kernel("PSX_KERNEL_BLESS", EnvRule::ON_UNLESS_0);
 EnvSwitch s_kernel_patches("PSX_KERNEL_PATCH_RANGES", EnvRule::ON_UNLESS_0);
 
-// Calls `visit` for every page that the range touches inside RAM.
+// Calls `visit` for every page, or other power of two, that the range touches inside RAM.
 template <typename Visit>
-void for_pages(uint32_t first, uint32_t length, Visit visit) {
+void for_pages(uint32_t first, uint32_t length, Visit visit, int shift = CODE_PAGE_SHIFT) {
     if (length == 0 || first >= g_psx_ram_size) {
         return;
     }
     uint32_t last = uint32_t(std::min<uint64_t>(uint64_t(first) + length, g_psx_ram_size) - 1);
-    for (uint32_t page = first >> CODE_PAGE_SHIFT; page <= last >> CODE_PAGE_SHIFT; page++) {
+    for (uint32_t page = first >> shift; page <= last >> shift; page++) {
         visit(page);
     }
 }
 
 template <typename Visit>
-void for_watched_words(uint32_t first, uint32_t length, Visit visit) {
-    if (length == 0 || first >= g_psx_ram_size) {
-        return;
-    }
-    const uint32_t last =
-        uint32_t(std::min<uint64_t>(uint64_t(first) + length, g_psx_ram_size) - 1);
-    for (uint32_t word = first >> 2; word <= last >> 2; word++) {
-        visit(s_watched[word >> 5], 1u << (word & 31));
-    }
-}
-
-bool is_watched(uint32_t phys) {
-    return s_watched[phys >> 7] >> (phys >> 2 & 31) & 1;
+void for_words(uint32_t first, uint32_t length, Visit visit) {
+    for_pages(first, length, visit, 2);
 }
 
 void note_dirty_code() {
@@ -154,10 +144,8 @@ bool is_interpreted(uint32_t phys, uint32_t length) {
 void note_word(uint32_t phys, const void* value) {
     const uint32_t inside = std::min(4u, s_text.lo + s_text.size - phys);
     const bool differs = std::memcmp(value, s_text.image + (phys - s_text.lo), inside) != 0;
-    const uint32_t bit = 1u << ((phys >> 2) & 31);
-    uint32_t& word = s_text.differs[phys >> 7];
-    if (differs != ((word & bit) != 0)) {
-        word ^= bit;
+    if (differs != s_text.differs.has(phys / 4)) {
+        differs ? s_text.differs.set(phys / 4) : s_text.differs.reset(phys / 4);
         forget_text_answers();
     }
 }
@@ -199,7 +187,7 @@ uint32_t first_difference(uint32_t phys, uint32_t length) {
         }
     });
     for (uint32_t word = phys & ~3u; word < end;) {
-        uint32_t bits = s_text.differs[word >> 7] >> ((word >> 2) & 31);
+        uint32_t bits = s_text.differs.words[word >> 7] >> ((word >> 2) & 31);
         if (!bits) {
             word = (word & ~127u) + 128;
             continue;
@@ -217,8 +205,8 @@ uint32_t first_difference(uint32_t phys, uint32_t length) {
 
 void forget_text_writes() {
     forget_text_answers();
-    s_text.modified.clear();
-    s_text.diverged.clear();
+    s_text.modified.fill(0);
+    s_text.diverged.fill(0);
     s_text.diverged_pages = 0;
 }
 
@@ -249,18 +237,14 @@ void decide_kernel_bless() {
                 s_kernel.rom_offset, s_kernel.ram_size, PSX_BIOS_ROM_BYTES);
         exit(1);
     }
-    std::memset(s_kernel.code, 0, sizeof s_kernel.code);
+    s_kernel.code.fill(0);
     for (uint32_t i = 0; s_kernel.enabled && i < psx_bios_kernel_body_count; i++) {
         const PsxBiosKernelBody& body = psx_bios_kernel_bodies[i];
         for (uint32_t phys = body.body_start; phys < std::min(body.body_end, PSX_KERNEL_RAM_END);
              phys += 4) {
-            s_kernel.code[phys >> 7] |= 1u << ((phys >> 2) & 31);
+            s_kernel.code.set(phys / 4);
         }
     }
-}
-
-bool is_kernel_code(uint32_t phys) {
-    return s_kernel.code[phys >> 7] >> ((phys >> 2) & 31) & 1;
 }
 
 void forget_kernel_body(uint32_t index) {
@@ -309,7 +293,7 @@ static void note_kernel_store(uint32_t phys) {
         s_dirty.set(page);
         note_dirty_code();
     }
-    if (is_kernel_code(phys)) {
+    if (s_kernel.code.has(phys / 4)) {
         for (uint32_t i = 0; i < psx_bios_kernel_body_count; i++) {
             const PsxBiosKernelBody& body = psx_bios_kernel_bodies[i];
             if (body.body_start <= phys && phys < body.body_end) {
@@ -354,7 +338,8 @@ void code_coherence_store_seen(uint32_t phys, uint32_t value, uint32_t width) {
     if ((interest & CODE_PAGE_EXECUTED) && executed_code_note_store(phys)) {
         overlay_loader_note_changed_instruction(phys);
     }
-    if ((interest & CODE_PAGE_WATCHED) && (is_watched(phys) || is_watched(phys + width - 1))) {
+    if ((interest & CODE_PAGE_WATCHED) &&
+        (s_watched.has(phys / 4) || s_watched.has((phys + width - 1) / 4))) {
         s_page_writes[page]++;
         overlay_loader_note_code_write();
         overlay_loader_note_changed_instruction(phys);
@@ -417,21 +402,21 @@ uint32_t dirty_ram_get_bitmap_word_count(void) {
 }
 
 void dirty_ram_set_bitmap_words(const uint32_t* words, uint32_t count) {
-    s_dirty.clear();
+    s_dirty.fill(0);
     std::copy_n(words, std::min(count, dirty_ram_get_bitmap_word_count()), s_dirty.words);
     note_dirty_code();
 }
 
 void dirty_ram_reset_for_boot(void) {
     s_has_booted = true;
-    s_dirty.clear();
+    s_dirty.fill(0);
     forget_text_writes();
-    std::fill(std::begin(s_text.unsynced.words), std::end(s_text.unsynced.words), 0xFFFFFFFFu);
+    s_text.unsynced.fill(0xFFFFFFFF);
     executed_code_reset();
     std::memset(g_code_page_interest, 0, sizeof g_code_page_interest);
     std::memset(g_code_page_interest, CODE_PAGE_KERNEL, PSX_KERNEL_RAM_END >> CODE_PAGE_SHIFT);
     g_code_page_interest[WATCHED_WORD_PHYS >> CODE_PAGE_SHIFT] = CODE_PAGE_REPORTED;
-    std::fill(std::begin(s_watched), std::end(s_watched), 0);
+    s_watched.fill(0);
     note_all_pages_written();
     overlay_loader_note_code_write();
     note_dirty_code();
@@ -585,11 +570,11 @@ void dirty_ram_text_guard_resync_after_restore(void) {
 void overlay_watch_set_range(uint32_t first, uint32_t length) {
     for_pages(first, length,
               [](uint32_t page) { g_code_page_interest[page] |= CODE_PAGE_WATCHED; });
-    for_watched_words(first, length, [](uint32_t& words, uint32_t bit) { words |= bit; });
+    for_words(first, length, [](uint32_t word) { s_watched.set(word); });
 }
 
 void overlay_watch_clear_range(uint32_t first, uint32_t length) {
-    for_watched_words(first, length, [](uint32_t& words, uint32_t bit) { words &= ~bit; });
+    for_words(first, length, [](uint32_t word) { s_watched.reset(word); });
 }
 
 uint32_t overlay_watch_pagegen_sum(uint32_t address, uint32_t length) {

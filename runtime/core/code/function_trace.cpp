@@ -10,6 +10,7 @@
 #include "cdrom/cdrom_speed.h"
 #include "core/code/code_coherence.h"
 #include "core/code/function_records.h"
+#include "core/cpu/guest_threads.h"
 #include "core/cpu/traps.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
@@ -61,16 +62,10 @@ void trace_entry(const CPUState* cpu, uint32_t pc) {
                 r[19], r[GPR_SP]});
 }
 
-uint32_t current_thread() {
-    uint32_t block = 0;
-    uint32_t thread = 0;
-    return psx_peek_word(0x108, &block) && block && psx_peek_word(block, &thread) ? thread : 0;
-}
-
 void note_stack_domain(const CPUState* cpu, uint32_t pc, uint32_t sp) {
     if (g_fntrace_last_sp) {
         g_spdom_ring.add({psx_get_cycle_count(), g_fntrace_last_sp, sp, pc, cpu->gpr[GPR_RA],
-                          current_thread(), parity_host_frame()});
+                          psx_peek_current_tcb(), parity_host_frame()});
     }
     g_fntrace_last_sp = sp;
 }

@@ -14,6 +14,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
 #include "guest/dispatch_state.h"
+#include "support/c_results.h"
 
 int g_ls_suppress_record;
 int g_ls_checks_calls;
@@ -28,10 +29,6 @@ struct Access {
     bool is_store;
     uint8_t width;
     uint32_t address, value;
-
-    bool is_same_place(bool store, uint32_t other_width, uint32_t other_address) const {
-        return is_store == store && width == other_width && address == other_address;
-    }
 };
 
 // The first place where a replay left the record. `expected` is the interpreter's, `actual` the
@@ -64,6 +61,34 @@ struct Trace {
         if (difference.kind == LS_SAME) {
             difference = {kind, replay_pc, address, expected, actual};
         }
+    }
+
+    // Keeps an access, or compares it with the one that was kept. Returns what a load reads.
+    uint32_t pass(const Access& access) {
+        if (g_ls_mode == LS_RECORDING) {
+            if (recorded == MOST_ACCESSES) {
+                overflow = true;
+            } else {
+                accesses[recorded++] = access;
+            }
+            return access.value;
+        }
+        if (replayed == recorded) {
+            exhausted = true;
+            return 0;
+        }
+        const Access& kept = accesses[replayed];
+        if (kept.is_store != access.is_store || kept.width != access.width ||
+            kept.address != access.address) {
+            differ(access.is_store ? LS_STORE_ADDRESS : LS_LOAD_ADDRESS, access.address,
+                   access.address, kept.address);
+            return 0;
+        }
+        replayed++;
+        if (access.is_store && kept.value != access.value) {
+            differ(LS_STORE_VALUE, access.address, access.value, kept.value);
+        }
+        return kept.value;
     }
 };
 Trace s_trace;
@@ -214,14 +239,19 @@ std::string trace_json(const Report& report, size_t room) {
     return text + "]";
 }
 
-int put_text(const std::string& text, char* out, int size) {
-    if (size <= 0) {
-        return 0;
-    }
-    const size_t length = std::min(text.size(), size_t(size) - 1);
-    memcpy(out, text.data(), length);
-    out[length] = 0;
-    return int(length);
+// `counts` are the members that only one kind of check has.
+int write_report(const Report& r, const char* place, const std::string& counts, char* text,
+                 int size) {
+    std::string report = fmt::format(
+        "{{\"found\":{},\"kind\":\"{}\",\"frame\":{},\"{}\":\"0x{:08X}\",\"pc\":\"0x{:08X}\","
+        "\"addr\":\"0x{:08X}\",\"interp_expected\":\"0x{:08X}\",\"compiled_actual\":\"0x{:08X}\","
+        "\"reg\":{},{},\"div_idx\":{},\"trace\":",
+        int(r.is_found()), r.kind, r.frame, place, r.place, r.pc, r.address, r.expected, r.actual,
+        r.reg, counts, r.replayed);
+    const size_t room = size_t(std::max(size, 0));
+    report += trace_json(r, room - std::min(room, report.size())) + "}";
+    copy_text(text, size, report);
+    return int(std::min(report.size(), room - (room > 0)));
 }
 
 // ---- Compiled calls ----
@@ -345,49 +375,11 @@ void check_block(uint32_t pc, const CPUState* cpu) {
 // ---- The memory bus ----
 
 uint32_t ls_read_hook(uint32_t address, uint32_t width, uint32_t value) {
-    if (g_ls_mode == LS_RECORDING) {
-        if (s_trace.recorded == MOST_ACCESSES) {
-            s_trace.overflow = true;
-        } else {
-            s_trace.accesses[s_trace.recorded++] = {false, uint8_t(width), address, value};
-        }
-        return value;
-    }
-    if (s_trace.replayed == s_trace.recorded) {
-        s_trace.exhausted = true;
-        return 0;
-    }
-    const Access& access = s_trace.accesses[s_trace.replayed];
-    if (access.is_same_place(false, width, address)) {
-        s_trace.replayed++;
-        return access.value;
-    }
-    s_trace.differ(LS_LOAD_ADDRESS, address, address, access.address);
-    return 0;
+    return s_trace.pass({false, uint8_t(width), address, value});
 }
 
 void ls_write_hook(uint32_t address, uint32_t width, uint32_t value) {
-    if (g_ls_mode == LS_RECORDING) {
-        if (s_trace.recorded == MOST_ACCESSES) {
-            s_trace.overflow = true;
-        } else {
-            s_trace.accesses[s_trace.recorded++] = {true, uint8_t(width), address, value};
-        }
-        return;
-    }
-    if (s_trace.replayed == s_trace.recorded) {
-        s_trace.exhausted = true;
-        return;
-    }
-    const Access& access = s_trace.accesses[s_trace.replayed];
-    if (!access.is_same_place(true, width, address)) {
-        s_trace.differ(LS_STORE_ADDRESS, address, address, access.address);
-        return;
-    }
-    s_trace.replayed++;
-    if (access.value != value) {
-        s_trace.differ(LS_STORE_VALUE, address, value, access.value);
-    }
+    s_trace.pass({true, uint8_t(width), address, value});
 }
 
 void ls_shadow_record_unreplayable(uint32_t, uint32_t) {
@@ -480,31 +472,20 @@ void ls_set_record_only(int on) {
 
 int ls_get_func_json(char* text, int size) {
     const Report& r = s_call.report;
-    const std::string head = fmt::format(
-        "{{\"found\":{},\"kind\":\"{}\",\"frame\":{},\"entry\":\"0x{:08X}\",\"pc\":\"0x{:08X}\","
-        "\"addr\":\"0x{:08X}\",\"interp_expected\":\"0x{:08X}\",\"compiled_actual\":\"0x{:08X}\","
-        "\"reg\":{},\"segments_checked\":{},\"skipped_irq\":{},\"skipped_overflow\":{},"
+    const std::string counts = fmt::format(
+        "\"segments_checked\":{},\"skipped_irq\":{},\"skipped_overflow\":{},"
         "\"skipped_unhandled\":{},\"skipped_conflict\":{},\"skipped_disabled\":{},"
-        "\"window\":[{},{}],\"trace_ops\":{},\"replay_ops\":{},\"steps\":{},\"div_idx\":{},"
-        "\"trace\":",
-        int(r.is_found()), r.kind, r.frame, r.place, r.pc, r.address, r.expected, r.actual, r.reg,
+        "\"window\":[{},{}],\"trace_ops\":{},\"replay_ops\":{},\"steps\":{}",
         s_call.checked, s_call.exceptions, s_call.overflows, s_call.unhandled, s_call.conflicts,
-        s_call.outside, s_call.window.first, s_call.window.last, r.recorded, r.replayed, r.steps,
-        r.replayed);
-    const size_t room = size_t(std::max(size, 0)) > head.size() ? size_t(size) - head.size() : 0;
-    return put_text(head + trace_json(r, room) + "}", text, size);
+        s_call.outside, s_call.window.first, s_call.window.last, r.recorded, r.replayed, r.steps);
+    return write_report(r, "entry", counts, text, size);
 }
 
 int ls_get_diverge_json(char* text, int size) {
-    const Report& r = s_block.report;
-    const std::string head = fmt::format(
-        "{{\"found\":{},\"kind\":\"{}\",\"frame\":{},\"block\":\"0x{:08X}\",\"pc\":\"0x{:08X}\","
-        "\"addr\":\"0x{:08X}\",\"interp_expected\":\"0x{:08X}\",\"compiled_actual\":\"0x{:08X}\","
-        "\"reg\":0,\"blocks_checked\":{},\"window\":[{},{}],\"div_idx\":{},\"trace\":",
-        int(r.is_found()), r.kind, r.frame, r.place, r.pc, r.address, r.expected, r.actual,
-        s_block.checked, s_block.window.first, s_block.window.last, r.replayed);
-    const size_t room = size_t(std::max(size, 0)) > head.size() ? size_t(size) - head.size() : 0;
-    return put_text(head + trace_json(r, room) + "}", text, size);
+    const std::string counts =
+        fmt::format("\"blocks_checked\":{},\"window\":[{},{}]", s_block.checked,
+                    s_block.window.first, s_block.window.last);
+    return write_report(s_block.report, "block", counts, text, size);
 }
 
 // ---- Native overlay calls ----
@@ -525,12 +506,8 @@ int ls_shadow_record_end(uint32_t* accesses, uint32_t* exception_seen) {
     }
     set_mode(LS_OFF);
     s_native.state = s_native.NONE;
-    if (accesses) {
-        *accesses = s_trace.recorded;
-    }
-    if (exception_seen) {
-        *exception_seen = s_native.exception_seen;
-    }
+    set_result(accesses, s_trace.recorded);
+    set_result(exception_seen, s_native.exception_seen);
     return !s_trace.overflow && !s_trace.unreplayable;
 }
 
@@ -554,17 +531,12 @@ int ls_shadow_replay_end(uint32_t* replayed, uint32_t* difference, uint32_t* pc,
     set_mode(LS_OFF);
     s_native.state = s_native.NONE;
     const Difference& first = s_trace.difference;
-    const auto put = [](uint32_t* place, uint32_t value) {
-        if (place) {
-            *place = value;
-        }
-    };
-    put(replayed, s_trace.replayed);
-    put(difference, first.kind);
-    put(pc, first.pc);
-    put(address, first.address);
-    put(expected, first.expected);
-    put(actual, first.actual);
+    set_result(replayed, s_trace.replayed);
+    set_result(difference, first.kind);
+    set_result(pc, first.pc);
+    set_result(address, first.address);
+    set_result(expected, first.expected);
+    set_result(actual, first.actual);
     return s_trace.replayed == s_trace.recorded && !s_trace.ended_early();
 }
 

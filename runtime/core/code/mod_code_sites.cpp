@@ -45,9 +45,7 @@ void take_sites(std::vector<Site>& into, const Site* sites, int count, int most,
 
 template <typename Site>
 auto first_at(const std::vector<Site>& sites, uint32_t pc) {
-    return std::lower_bound(
-        sites.begin(), sites.end(), psx_physical(pc),
-        [](const Site& site, uint32_t address) { return site.address < address; });
+    return std::ranges::lower_bound(sites, psx_physical(pc), {}, &Site::address);
 }
 
 // Functions with live sites run in the interpreter, where the sites act.
@@ -82,8 +80,7 @@ void update_immediates() {
 
 int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, int count) {
     take_sites(s.clamps, sites, count, DRAW_DISTANCE_SITES, "draw_distance.clamp");
-    std::stable_sort(s.clamps.begin(), s.clamps.end(),
-                     [](const auto& a, const auto& b) { return a.address < b.address; });
+    std::ranges::stable_sort(s.clamps, {}, &DrawDistanceSite::address);
     update_clamps();
     return int(s.clamps.size());
 }

@@ -116,19 +116,14 @@ uint32_t psx_segment_miss_summary(uint32_t* targets, uint32_t* homes, uint64_t* 
         return a.count != b.count ? a.count > b.count : a.target < b.target;
     });
     uint32_t written = std::min(max, uint32_t(end - sorted));
-    for (uint32_t i = 0; i < written; i++) {
-        if (targets) {
-            targets[i] = sorted[i].target;
+    const auto put = [written](auto* list, auto UniqueTarget::*field) {
+        for (uint32_t i = 0; list && i < written; i++) {
+            list[i] = sorted[i].*field;
         }
-        if (homes) {
-            homes[i] = sorted[i].home;
-        }
-        if (counts) {
-            counts[i] = sorted[i].count;
-        }
-        if (kinds) {
-            kinds[i] = sorted[i].kind;
-        }
-    }
+    };
+    put(targets, &UniqueTarget::target);
+    put(homes, &UniqueTarget::home);
+    put(counts, &UniqueTarget::count);
+    put(kinds, &UniqueTarget::kind);
     return written;
 }

@@ -10,7 +10,7 @@
 
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/pgxp_values.h"
-#include "core/cpu/table_undo.h"
+#include "core/memory/table_undo.h"
 #include "core/time/frame_count.h"
 
 // In one word: how far to the right of the point and below it the vertex lies, in 1/4096 pixels;

@@ -11,8 +11,8 @@
 #include "core/cpu/gte_projection.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
-#include "core/cpu/table_undo.h"
 #include "core/memory/memory_bus.h"
+#include "core/memory/table_undo.h"
 #include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
 #include "gpu/precise_vertices.h"
@@ -26,8 +26,6 @@ int g_gte_replaying;
 
 namespace {
 
-bool correction_enabled = false;
-
 // What a culling test would have found on a screen without edges. The console cuts corners off
 // at -1024 and 1023 before the test, so large triangles that begin there seem to face away.
 struct ExactClip {
@@ -37,14 +35,13 @@ struct ExactClip {
     bool cut_off = false;         // and every corner is otherwise where the console has it
     bool thin_but_whole = false;  // the console finds 0, though nothing was cut off
 };
-ExactClip newest_clip, clip_before;
 
-// What was here before a render pass.
-struct {
-    bool correction_enabled;
-    GtePlaces places;
+// What a render pass must leave as it was, with the places.
+struct State {
+    bool correction_enabled = false;
     ExactClip newest_clip, clip_before;
-} before_pass;
+} s, before_pass;
+GtePlaces places_before_pass;
 
 bool make_places() {
     if (!gte_places.table) {
@@ -82,21 +79,21 @@ void gte_replay_side_effects_end(void) {
 }
 
 void gte_geometry_correction_set(int on) {
-    correction_enabled = on != 0;
+    s.correction_enabled = on != 0;
     gte_places.stats = {};
     gte_precision_timeline_invalidate();
     gpu_pgxp_rederive_enable();
 }
 
 int gte_geometry_correction_enabled() {
-    return correction_enabled;
+    return s.correction_enabled;
 }
 
 void gte_follow_culling() {
-    const bool on = (correction_enabled && pgxp_culling()) || gpu_ws_wants_precise_nclip();
+    const bool on = (s.correction_enabled && pgxp_culling()) || gpu_ws_wants_precise_nclip();
     gte_watch(GTE_WATCH_CULLING, on);
     if (!on) {  // the next tests pass by unseen
-        newest_clip = clip_before = {};
+        s.newest_clip = s.clip_before = {};
     }
 }
 
@@ -145,13 +142,14 @@ void gte_precision_tracking_set(int on) {
 
 void gte_precision_timeline_invalidate(void) {
     gte_places.begin_generation(GtePlaces::FRAMES_KEPT + 1);
-    newest_clip = clip_before = {};
+    s.newest_clip = s.clip_before = {};
 }
 
 void gte_precision_checkpoint_begin() {
     make_places();  // the pass may switch recording on
     gte_places.settle();
-    before_pass = {correction_enabled, gte_places, newest_clip, clip_before};
+    before_pass = s;
+    places_before_pass = gte_places;
     gte_places_undo.begin(gte_places.table, gte_places.table ? GtePlaces::COUNT : 0);
     gte_places.begin_generation(1);  // its vertices are none of the frame's
     pgxp_pass_begin();
@@ -159,10 +157,8 @@ void gte_precision_checkpoint_begin() {
 
 void gte_precision_checkpoint_rollback() {
     const bool complete = gte_places_undo.roll_back();
-    correction_enabled = before_pass.correction_enabled;
-    gte_places = before_pass.places;
-    newest_clip = before_pass.newest_clip;
-    clip_before = before_pass.clip_before;
+    s = before_pass;
+    gte_places = places_before_pass;
     gte_watch(GTE_WATCH_CORRECTION, gte_places.recording);
     if (!complete) {
         gte_places.begin_generation(GtePlaces::FRAMES_KEPT + 1);
@@ -328,7 +324,7 @@ int sign_where_cut_off(const ExactClip& clip, int32_t mac0, int* sign) {
 // console counts whole pixels.
 int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
     int64_t area;
-    if (!correction_enabled || !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
+    if (!s.correction_enabled || !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
         (area > 0) - (area < 0) == (mac0 > 0) - (mac0 < 0)) {
         return mac0;
     }
@@ -350,8 +346,8 @@ int32_t gte_watched_clip(CPUState* cpu, int32_t mac0) {
         mac0 = clip_by_exact_places(cpu, mac0);
     }
     if (!g_gte_replaying) {
-        clip_before = newest_clip;
-        newest_clip = gpu_ws_precise_nclip_enabled() ? exact_clip(cpu, mac0) : ExactClip{};
+        s.clip_before = s.newest_clip;
+        s.newest_clip = gpu_ws_precise_nclip_enabled() ? exact_clip(cpu, mac0) : ExactClip{};
     }
     // Last: places on the screen know nothing of what is behind the eye, so no site may prefer
     // their sign to this one.
@@ -359,18 +355,18 @@ int32_t gte_watched_clip(CPUState* cpu, int32_t mac0) {
 }
 
 int gte_nclip_native_wide_sign(int32_t mac0, int* sign) {
-    return sign_where_cut_off(newest_clip, mac0, sign);
+    return sign_where_cut_off(s.newest_clip, mac0, sign);
 }
 
 int gte_nclip_native_wide_previous_sign(int32_t mac0, int* sign) {
-    return sign_where_cut_off(clip_before, mac0, sign);
+    return sign_where_cut_off(s.clip_before, mac0, sign);
 }
 
 int gte_nclip_exact_sign(int32_t mac0, uint32_t site) {
     const int plain = (mac0 > 0) - (mac0 < 0);
     const bool known =
-        clips.exact_signs && newest_clip.known && newest_clip.mac0 == mac0 && !must_be_plain();
-    const int sign = known ? newest_clip.sign : plain;
+        clips.exact_signs && s.newest_clip.known && s.newest_clip.mac0 == mac0 && !must_be_plain();
+    const int sign = known ? s.newest_clip.sign : plain;
     if (!g_gte_replaying) {
         clips.sites.add(site, sign != plain, !known);
     }
@@ -381,8 +377,8 @@ int gte_nclip_zero_positive(int32_t mac0, uint32_t site) {
     if (must_be_plain()) {
         return 0;
     }
-    const bool thin = mac0 == 0 && clips.exact_signs && newest_clip.thin_but_whole;
-    const bool positive = thin && newest_clip.sign > 0;
+    const bool thin = mac0 == 0 && clips.exact_signs && s.newest_clip.thin_but_whole;
+    const bool positive = thin && s.newest_clip.sign > 0;
     clips.sites.add(site, positive, !thin);
     return positive;
 }

@@ -17,6 +17,7 @@
 #include "core/cpu/interrupts.h"
 #include "core/cpu/scheduler.h"
 #include "core/cpu/traps.h"
+#include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
 #include "core/time/frozen_time.h"
 #include "debug/hooks.h"
@@ -219,6 +220,12 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
 uint32_t psx_sched_current_tcb(const CPUState* cpu) {
     const uint32_t process = cpu->read32(PROCESS_POINTER);
     return process ? cpu->read32(process) : 0;
+}
+
+uint32_t psx_peek_current_tcb() {
+    uint32_t process = 0, tcb = 0;
+    return psx_peek_word(PROCESS_POINTER, &process) && process && psx_peek_word(process, &tcb) ? tcb
+                                                                                               : 0;
 }
 
 void psx_sched_set_current_tcb(CPUState* cpu, uint32_t tcb) {

@@ -27,6 +27,7 @@ enum {
 };
 
 uint32_t psx_sched_current_tcb(const CPUState* cpu);  // 0: none
+uint32_t psx_peek_current_tcb();                      // the same without a guest access
 void psx_sched_set_current_tcb(CPUState* cpu, uint32_t tcb);
 int psx_tcb_is_valid(const CPUState* cpu, uint32_t tcb);
 uint32_t psx_tcb_state(const CPUState* cpu, uint32_t tcb);  // its status; 0 when it is none

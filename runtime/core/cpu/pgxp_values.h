@@ -10,8 +10,8 @@
 #include <cstring>
 
 #include "core/cpu/pgxp.h"
-#include "core/cpu/table_undo.h"
 #include "core/memory/memory_bus.h"
+#include "core/memory/table_undo.h"
 #include "debug/hooks.h"
 
 enum PgxpFlags : uint16_t {

@@ -296,11 +296,7 @@ void write_in_render_pass(uint32_t address, T value) {
                                      .scratchpad = g_psx_scratchpad,
                                      .scratchpad_size = PSX_SCRATCHPAD_BYTES,
                                      .cache_isolated = isolated,
-                                     .write_port = [](uint32_t port, uint32_t word, int width) {
-                                         width == 4   ? mmio_write32(port, word)
-                                         : width == 2 ? mmio_write16(port, uint16_t(word))
-                                                      : mmio_write8(port, uint8_t(word));
-                                     }};
+                                     .write_port = render_pass_mmio_write};
     const int refused = render_pass_store_to(&memory, address, value, sizeof(T));
     if (refused >= 0 && refused < RENDER_PASS_DEVICES) {
         g_render_pass_dropped_writes[refused]++;

@@ -1,10 +1,10 @@
 #include "core/memory/mod_memory.h"
 
+#include <array>
 #include <cstring>
-#include <new>
-#include <vector>
 
 #include "core/memory/memory_bus.h"
+#include "core/memory/table_undo.h"
 #include "core/time/frozen_time.h"
 #include "support/bytes.h"
 #include "support/checksums.h"
@@ -14,6 +14,7 @@ uint64_t g_render_pass_mod_pages;
 namespace {
 
 constexpr uint32_t PAGE_BYTES = 4096;
+using Page = std::array<uint8_t, PAGE_BYTES>;
 
 struct Arena {
     const uint32_t base;  // physical
@@ -21,6 +22,7 @@ struct Arena {
     const uint32_t segment;  // of the guest addresses that are handed out
     uint8_t* const bytes;
     uint32_t used = 0;
+    TableUndo<Page> undo = {};  // open from a render pass's first store
 
     // Host memory of mapped bytes, or null.
     uint8_t* at(uint32_t phys, uint32_t width) {
@@ -48,40 +50,19 @@ uint8_t memory_bytes[0x100000 + 4], packet_bytes[0x800000 + 4];
 Arena memory = {0x1F000000, 0x100000, 0x80000000, memory_bytes};
 Arena packets = {0x00800000, 0x800000, 0x80000000, packet_bytes};
 
-// ---- What a render pass must give back ----
-
-struct KeptPage {
-    uint8_t* page;
-    uint8_t bytes[PAGE_BYTES];
-};
-std::vector<KeptPage> kept;  // each page once
-
-bool is_kept(const uint8_t* page) {
-    for (const KeptPage& other : kept) {
-        if (other.page == page) {
-            return true;
-        }
-    }
-    return false;
-}
-
-// False when there is no memory for the copy: the page must not be changed then.
+// What a render pass must give back. False when there is no memory for a copy: nothing may be
+// changed then.
 bool keep_pages(Arena& arena, uint32_t offset, uint32_t length) {
-    const uint32_t end = offset + length;
-    for (uint32_t at = offset & ~(PAGE_BYTES - 1); at < end; at += PAGE_BYTES) {
-        if (is_kept(arena.bytes + at)) {
-            continue;
-        }
-        try {
-            KeptPage& page = kept.emplace_back();
-            page.page = arena.bytes + at;
-            std::memcpy(page.bytes, page.page, PAGE_BYTES);
-        } catch (const std::bad_alloc&) {
-            return false;
-        }
-        g_render_pass_mod_pages++;
+    Page* const pages = reinterpret_cast<Page*>(arena.bytes);
+    if (!arena.undo.is_open()) {
+        arena.undo.begin(pages, arena.capacity / PAGE_BYTES);
     }
-    return true;
+    const size_t before = arena.undo.count();
+    for (uint32_t page = offset / PAGE_BYTES; page * PAGE_BYTES < offset + length; ++page) {
+        arena.undo.keep(&pages[page]);
+    }
+    g_render_pass_mod_pages += arena.undo.count() - before;
+    return arena.undo.is_complete();
 }
 
 // ---- Save states ----
@@ -198,10 +179,8 @@ int psx_mod_memory_store_in_pass(uint32_t address, uint32_t value, uint32_t widt
 }
 
 void render_pass_mod_arenas_rollback() {
-    for (const KeptPage& page : kept) {
-        std::memcpy(page.page, page.bytes, PAGE_BYTES);
-    }
-    kept.clear();
+    memory.undo.roll_back();
+    packets.undo.roll_back();
 }
 
 uint64_t render_pass_mod_arenas_hash() {

@@ -277,7 +277,7 @@ void mmio_write8(uint32_t phys, uint32_t value) {
     write<uint8_t>(phys, uint8_t(value));
 }
 
-void render_pass_mmio_write(uint32_t phys, uint32_t value, uint32_t width) {
+void render_pass_mmio_write(uint32_t phys, uint32_t value, int width) {
     width == 4   ? mmio_write32(phys, value)
     : width == 2 ? mmio_write16(phys, value)
                  : mmio_write8(phys, value);

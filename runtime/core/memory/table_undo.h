@@ -25,6 +25,7 @@ class TableUndo {
 
     bool is_open() const { return open_; }
     bool is_complete() const { return complete_; }  // so far
+    size_t count() const { return kept_.size(); }
 
     // Before the entry changes.
     void keep(const Entry* entry) {
