@@ -726,7 +726,10 @@ class _FunctionEmitter:
                 store = f"if ({record}) psx_put_gte_word(cpu, {place}, {where}, {instruction.rt}); else {store}"
             self._line(store)
         elif name in _STORES:
-            self._line(self._store(address, _STORES[name], where, self._read(instruction.rt)))
+            stored = self._read(instruction.rt)
+            if name == "sh":
+                stored = self._at_site("result", address, instruction, stored)
+            self._line(self._store(address, _STORES[name], where, stored))
         else:
             self._line(f"g_debug_last_store_pc = {hexa(address)}; "
                        f"{self.dialect.unaligned_store(name)}(cpu, {where}, "

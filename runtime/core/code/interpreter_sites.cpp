@@ -521,6 +521,9 @@ uint32_t interpreter_site_result(CPUState* cpu, uint32_t pc, uint32_t word, uint
         case Operation::SLTI:
         case Operation::SLTIU:
             return compared_with_constant(cpu, in, a, margin, result);
+        case Operation::SH:  // what is stored
+            return Lists(in).have(WS_BACKDROP_X) ? uint32_t(psx_ws_backdrop_x(int16_t(result)))
+                                                 : result;
         default:
             return result;
     }

@@ -469,6 +469,9 @@ int store(CPUState* cpu, Instruction in, uint32_t*) {
     }
     uint32_t value = cpu->gpr[in.rt()] & (0xFFFFFFFFu >> (32 - 8 * width));
     if constexpr (hooked) {
+        if (width == 2 && sites_live()) {
+            value = uint16_t(interpreter_site_result(cpu, in.pc(), in.word, value));
+        }
         if (g_psx_option_stores_live) {
             value = psx_option_store_at(in.pc(), address, value);
         }

@@ -7,7 +7,7 @@
 int16_t sprite_column, forward[3], queue_0, queue_1, queue_2;
 
 static int32_t clip_normal = -4096, clip_edge = 512;
-static int16_t clip_column = 256, backdrop_column = 0;
+static int16_t clip_column = 256, backdrop_column = 0, stored;
 static uint8_t object[4];
 
 // Each with an answer that it would not give for the console's picture.
@@ -28,6 +28,7 @@ static uint8_t object[4];
     CASE(xclip_load, (int32_t)&clip_edge, 0, 0, 0, 0x7FFFFFFF)  \
     CASE(clip_edge_x_load, (int32_t)&clip_column, 0, 0, 0, 316) \
     CASE(backdrop_x, (int32_t)&backdrop_column, 0, 0, 0, -53)   \
+    CASE(backdrop_store, (int32_t)&stored, 320, 0, 0, 373)      \
     CASE(bltz, -60, 0, 0, 0, 0)                                 \
     CASE(bgez, -60, 0, 0, 0, 1)                                 \
     CASE(branch_keep, 1, 1, 0, 0, 0)                            \

@@ -44,6 +44,12 @@ test_\name:
         result  xclip_load, lw $v0, 0($a0)
         result  clip_edge_x_load, lh $v0, 0($a0)
         result  backdrop_x, lh $v0, 0($a0)
+        start   backdrop_store
+backdrop_store:
+        sh      $a1, 0($a0)
+        lh      $v0, 0($a0)
+        jr      $ra
+        nop
         branch  bltz, bltz $a0, 1f
         branch  bgez, bgez $a0, 1f
         branch  branch_keep, beq $a0, $a1, 1f
