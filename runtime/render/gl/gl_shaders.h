@@ -28,7 +28,7 @@ GLuint gl_make_present_program(GlSampling sampling, bool smooth_chroma);
 // Any other program, from sources without their first line. `options` are #define lines.
 GLuint gl_link_program(const char* vertex_source, const char* fragment_source,
                        const char* options = "");
-extern const char GL_WHOLE_VERTEX[];  // one triangle that covers the viewport
+extern const char* const GL_WHOLE_VERTEX;  // one triangle that covers the viewport
 
 // A program's uniform; drivers ignore the -1 of one that it lacks.
 inline GLint gl_uniform(GLuint program, const char* name) {

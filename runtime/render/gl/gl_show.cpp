@@ -79,8 +79,8 @@ void gl_draw_quad(const GlQuad& quad) {
     gl.UseProgram(program);
     gl.Uniform4f(uniform("u_uv_rect"), quad.x / all_columns, quad.y / all_rows,
                  (quad.x + columns) / all_columns, (quad.y + rows) / all_rows);
-    gl.Uniform2f(uniform("u_tex_size"), all_columns, all_rows);
-    gl.Uniform2f(uniform("u_sharp_scale"), scale_x, scale_y);
+    gl.Uniform2f(uniform("u_size"), all_columns, all_rows);
+    gl.Uniform2f(uniform("u_scale"), scale_x, scale_y);
     gl.Uniform1i(uniform("u_overlay"), quad.overlay);
     gl.Uniform1i(uniform("u_screen"), 1);
     gl.Uniform1i(uniform("u_on_screen"), colors != nullptr);
@@ -88,8 +88,7 @@ void gl_draw_quad(const GlQuad& quad) {
     gl.Uniform1f(uniform("u_scanline_strength"), gl_picture_options.scanlines && quad.scanlines > 0
                                                      ? gl_picture_options.scanline_strength
                                                      : 0);
-    gl.Uniform1f(uniform("u_scanline_lines"), quad.scanlines);
-    gl.Uniform1f(uniform("u_scanline_scale"), quad.scanlines > 0 ? height / quad.scanlines : 0);
+    gl.Uniform1f(uniform("u_scanlines"), quad.scanlines);
     gl_draw_whole(program);
 }
 

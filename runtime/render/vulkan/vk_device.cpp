@@ -166,9 +166,10 @@ void upload(const PixelRect* areas, int count, const uint16_t* vram) {
 void unpack(const PixelRect* areas, int count) {
     vk_use(vk_state.words, USE_SAMPLED);
     VkCommandBuffer commands = vk_commands_in(use_surface(HwTarget::HW_PICTURE));
+    const int32_t constants[2] = {vk_state.scale, 0};
     for (int i = 0; i < count; ++i) {
         ++vk_state.counts.blit;
-        vk_draw_area(commands, pipelines.unpack, vk_state.words.exact, &vk_state.scale, 4,
+        vk_draw_area(commands, pipelines.unpack, vk_state.words.exact, constants, sizeof constants,
                      whole(vk_picture().draw), vk_in_picture(areas[i]));
     }
 }

@@ -1,4 +1,4 @@
-// What the build made of render/vulkan/shaders.
+// What the build made of render/shaders.
 #include "render/vulkan/vk_state.h"
 
 #include "shaders/copy.frag.h"

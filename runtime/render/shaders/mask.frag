@@ -1,6 +1,5 @@
-#version 450
 // Leaves only pixels whose mask bit is set.
-layout(set = 0, binding = 0) uniform sampler2D u_picture;
+IMAGE(0) uniform sampler2D u_picture;
 
 void main() {
     if (texelFetch(u_picture, ivec2(gl_FragCoord.xy), 0).a < 0.5) {

@@ -1,0 +1,281 @@
+// The colour of a pixel, and how much of the one below remains. The bits of v_texture are those of
+// HwVertex (render/hw_device.h). OpenGL has a program of its own for each FILTER, for LOD and for
+// IMAGES.
+IMAGE(0) uniform usampler2D u_vram;
+#ifdef VULKAN
+layout(constant_id = 0) const bool SMOOTH = false;
+#define FILTER 1
+#define LOD 0
+#define IMAGES 0
+#define u_palettes u_vram
+#else
+const bool SMOOTH = true;
+uniform usampler2D u_palettes;
+uniform int u_anisotropy;
+#endif
+#if IMAGES
+uniform sampler2D u_image;  // shown in the texture's place
+uniform int u_image_kind;   // what its alpha means (GpuHdTextureKind)
+uniform vec4 u_image_area;  // its first texel in the page, and 1 / the texels that it stands for
+#endif
+
+CONSTANTS
+uniform vec2 u_shift;
+uniform float u_offset;
+uniform float u_width_scale;
+uniform float u_scale;
+uniform int u_marked;    // 0 draws only what is not marked, 1 only what is, 2 both; 3: what covers
+                         // the pixel below
+uniform int u_dither;    // 0 off, 1 by VRAM pixels, 2 by pixels of the picture
+uniform int u_accurate;  // blending
+CONSTANTS_END
+
+PASSED(0) in vec2 v_texcoord;
+PASSED(1) noperspective in vec3 v_color;
+PASSED(2) flat in uvec3 v_texture;
+PASSED(3) in vec4 v_shade;
+
+layout(location = 0, index = 0) out vec4 frag;
+layout(location = 0, index = 1) out vec4 blend_factor;  // of the pixel below
+
+const float STEP = 8.0 / 255.0;  // one level of a 5-bit channel
+// Of a VRAM pixel. A prime number: with it no texture of a usual size meets a texel's edge there.
+const float INSIDE = 1.0 / 67.0;
+
+bool flagged(int bit) {
+    return (v_texture.x >> bit & 1u) != 0u;
+}
+
+uint vram(int x, int y) {
+    return texelFetch(u_vram, ivec2(x & 1023, y & 511), 0).r;
+}
+
+// Which texel of the page a coordinate shows.
+ivec2 in_page(ivec2 at) {
+    uint window = v_texture.y;
+    uvec4 limits = v_texture.zzzz >> uvec4(0u, 8u, 16u, 24u) & 255u;
+    if (window != 0u) {
+        ivec4 parts = ivec4(uvec4(window) >> uvec4(0u, 5u, 10u, 15u) & 31u) * 8;
+        return (at & ~parts.xy & 255) | (parts.zw & parts.xy);
+    }
+    // The whole range means that the picture may repeat.
+    ivec2 low = ivec2(limits.xy), high = ivec2(limits.zw);
+    return ivec2(high.x - low.x == 255 ? at.x & 255 : clamp(at.x, low.x, high.x),
+                 high.y - low.y == 255 ? at.y & 255 : clamp(at.y, low.y, high.y));
+}
+
+uint palette(uint index) {
+    ivec2 at = ivec2((v_texture.x >> 7 & 63u) * 16u + index, v_texture.x >> 13 & 511u);
+    return texelFetch(u_palettes, at & ivec2(1023, 511), 0).r;
+}
+
+// The texel's pixel; 0 is transparent.
+uint texel(ivec2 at) {
+    at = in_page(at);
+    int depth = int(v_texture.x >> 5 & 3u);
+    int x = int(v_texture.x & 15u) * 64, y = int(v_texture.x >> 4 & 1u) * 256 + at.y;
+    // One read for all depths: drivers that draw on the CPU take every branch.
+    int bits = 4 << depth;
+    uint part = vram(x + (at.x * bits >> 4), y) >> (at.x * bits & 15) & ((1u << bits) - 1u);
+    return depth == 2 ? part : palette(part);
+}
+
+vec3 color_of(uint pixel) {
+    return vec3(pixel & 31u, pixel >> 5 & 31u, pixel >> 10 & 31u) * STEP;
+}
+
+#if IMAGES
+// The image at a texture coordinate. Alpha says like a texel's pixel whether anything is there (0:
+// nothing) and whether it has bit 15 (0.5).
+vec4 image_color(vec2 at, vec2 across_picture, vec2 down_picture, uint pixel) {
+    vec2 place = (vec2(in_page(ivec2(floor(at)))) + fract(at) - u_image_area.xy) * u_image_area.zw;
+    vec2 dx = across_picture * u_image_area.zw, dy = down_picture * u_image_area.zw;
+#if IMAGES == 2  // red tells the entry of the palette that is in VRAM now
+    vec2 size = vec2(textureSize(u_image, 0));
+    int taps = clamp(int(ceil(max(length(dx * size), length(dy * size)))), 1, 4);
+    float last = (v_texture.x >> 5 & 3u) == 0u ? 15.0 : 255.0;
+    vec4 sum = vec4(0.0);
+    uint bits = 0u;  // the texel below may be another one, or none
+    for (int i = 0; i < taps * taps; ++i) {
+        vec2 offset = (vec2(i % taps, i / taps) + 0.5) / float(taps) - 0.5;
+        ivec2 near = ivec2((place + offset.x * dx + offset.y * dy) * size);
+        float index = texelFetch(u_image, clamp(near, ivec2(0), ivec2(size) - 1), 0).r;
+        uint entry = palette(uint(index * last + 0.5));
+        bits |= entry;
+        sum += entry == 0u ? vec4(0.0) : vec4(color_of(entry), 1.0);
+    }
+    float marked = (bits & 0x8000u) != 0u ? 0.5 : 1.0;
+    return sum.a * 2.0 < float(taps * taps) ? vec4(0.0) : vec4(sum.rgb / sum.a, marked);
+#else
+    vec4 image = textureGrad(u_image, place, dx, dy);
+    if (u_image_kind == 3) {
+        return all(equal(image, vec4(0.0))) ? image : vec4(image.rgb, image.a < 0.951 ? 0.5 : 1.0);
+    }
+    if (u_image_kind == 4) {
+        return vec4(image.rgb, image.a < 0.25 ? 0.0 : image.a < 0.75 ? 0.5 : 1.0);
+    }
+    float marked = (pixel & 0x8000u) != 0u ? 0.5 : 1.0;
+    return vec4(image.rgb, image.a < 0.5 ? 0.0 : marked);
+#endif
+}
+#endif
+
+#if FILTER == 1 || FILTER == 2
+// Transparent texels lend no colour to their neighbours.
+vec3 smooth_color(vec2 at, vec3 fallback) {
+    vec2 corner = floor(at - 0.5), part = at - 0.5 - corner;
+    vec4 sum = vec4(0.0);
+    for (int i = 0; i < 4; ++i) {
+        ivec2 offset = ivec2(i & 1, i >> 1);
+        uint pixel = texel(ivec2(corner) + offset);
+        vec2 near = mix(1.0 - part, part, vec2(offset));
+        sum += pixel == 0u ? vec4(0.0) : near.x * near.y * vec4(color_of(pixel), 1.0);
+    }
+    return sum.a > 0.0 ? sum.rgb / sum.a : fallback;
+}
+#endif
+
+#if FILTER == 2 || LOD
+vec3 sample_color(vec2 at, vec3 fallback) {
+#if FILTER == 2
+    return smooth_color(at, fallback);
+#else
+    uint pixel = texel(ivec2(floor(at)));
+    return pixel == 0u ? fallback : color_of(pixel);
+#endif
+}
+
+// The mean of what a pixel of the picture covers, `across` by `along` samples of it.
+vec3 area_color(vec2 at, vec2 across_axis, vec2 along_axis, int across, int along, vec3 fallback) {
+    vec3 sum = vec3(0.0);
+    for (int i = 0; i < across; ++i) {
+        for (int j = 0; j < along; ++j) {
+            vec2 offset = (vec2(i, j) + 0.5) / vec2(across, along) - 0.5;
+            sum += sample_color(at + offset.x * across_axis + offset.y * along_axis, fallback);
+        }
+    }
+    return sum / float(across * along);
+}
+#endif
+
+#if FILTER == 3
+float difference(uint a, uint b) {
+    if ((a == 0u) != (b == 0u)) {
+        return 2.0;
+    }
+    vec3 d = abs(color_of(a) - color_of(b));
+    return dot(d, vec3(0.299, 0.587, 0.114));
+}
+
+// Where an edge cuts off the nearest corner of a texel, the corner takes the colour beyond the
+// edge. Edges are weighed against those across them over five texels each way.
+uint edge_texel(vec2 at, uint hit) {
+    ivec2 e = ivec2(floor(at));
+    vec2 part = at - vec2(e) - 0.5;
+    ivec2 sx = ivec2(part.x < 0.0 ? -1 : 1, 0), sy = ivec2(0, part.y < 0.0 ? -1 : 1);
+    if (abs(part.x) + abs(part.y) < 0.5) {
+        return hit;
+    }
+    uint b = texel(e - sy), c = texel(e + sx - sy), d = texel(e - sx), f = texel(e + sx);
+    uint g = texel(e - sx + sy), h = texel(e + sy), i = texel(e + sx + sy);
+    uint f4 = texel(e + 2 * sx), i4 = texel(e + 2 * sx + sy);
+    uint h5 = texel(e + 2 * sy), i5 = texel(e + sx + 2 * sy);
+    float along = difference(hit, c) + difference(hit, g) + difference(i, h5) +
+                  difference(i, f4) + 4.0 * difference(h, f);
+    float across = difference(h, d) + difference(h, i5) + difference(f, i4) + difference(f, b) +
+                   4.0 * difference(hit, i);
+    if (along >= across) {
+        return hit;
+    }
+    return difference(hit, f) <= difference(hit, h) ? f : h;
+}
+#endif
+
+// Products of a texel and a shade are often whole numbers. A bit more than nothing keeps rounding
+// from deciding between two levels, differently in each of the game's two pictures.
+const float ABOVE_ROUNDING = 1.0 / 64.0;
+
+vec3 dithered(vec3 color) {
+    const float offsets[16] = float[16](-4.0, 0.0, -3.0, 1.0, 2.0, -2.0, 3.0, -1.0,
+                                        -3.0, 1.0, -4.0, 0.0, 3.0, -1.0, 2.0, -2.0);
+    ivec2 at = ivec2(u_dither == 2 ? gl_FragCoord.xy : gl_FragCoord.xy / u_scale) & 3;
+    float offset = offsets[at.y * 4 + at.x] + ABOVE_ROUNDING;
+    vec3 level = clamp(floor((color * 255.0 + offset) / 8.0), 0.0, 31.0);
+    return u_accurate != 0 ? level * STEP : level / 31.0;
+}
+
+void main() {
+    // Colours spread evenly over the screen, as on the console. Where shapes in perspective are cut
+    // off at its edge, drivers lose what is marked as not in perspective.
+    vec3 color = v_shade.a > 0.0 ? v_shade.rgb / v_shade.a : v_color;
+    bool textured = flagged(22), mask = flagged(25);
+    int blend = int(v_texture.x >> 27 & 7u);  // 0 none, else the mode + 1
+    bool marked = blend != 0;
+    // Outside of any branch: neighbouring pixels take part.
+    vec2 across_picture = dFdx(v_texcoord), down_picture = dFdy(v_texcoord);
+    // A little inside of the VRAM pixel, so that rounding does not show the texel before.
+    vec2 at = v_texcoord;
+    if (!flagged(31)) {
+        at += (across_picture + down_picture) * (u_scale * INSIDE) - across_picture / 256.0;
+    }
+    if (textured) {
+        uint pixel = texel(ivec2(floor(at)));
+#if FILTER == 3
+        if (max(length(across_picture), length(down_picture)) < 0.5) {
+            pixel = edge_texel(at, pixel);
+        }
+#endif
+        vec2 center = at + (across_picture + down_picture) * (0.5 - u_scale * INSIDE);
+#if IMAGES
+        vec4 image = image_color(center, across_picture, down_picture, pixel);
+        pixel = image.a == 0.0 ? 0u : image.a == 0.5 ? 0x8000u : 1u;
+        vec3 texture_color = image.rgb;
+#else
+        vec3 texture_color = color_of(pixel);
+#endif
+        if (pixel == 0u) {
+            discard;
+        }
+#if FILTER == 2 || LOD
+        bool flat_picture = flagged(26);
+#endif
+#if FILTER == 1
+        if (SMOOTH) {
+            texture_color = smooth_color(center, texture_color);
+        }
+#endif
+#if FILTER == 2 || LOD
+        if (!flat_picture) {
+            bool wide = dot(across_picture, across_picture) > dot(down_picture, down_picture);
+            vec2 along_axis = wide ? across_picture : down_picture;
+            vec2 across_axis = wide ? down_picture : across_picture;
+            int across = clamp(int(ceil(length(across_axis))), 1, 4);
+            int along = clamp(int(ceil(length(along_axis))), across, 4 * u_anisotropy);
+            texture_color =
+                area_color(center, across_axis, along_axis, across, along, texture_color);
+        }
+#endif
+        // 128 leaves a texel as it is.
+        color = flagged(23) ? texture_color : min(texture_color * color * (255.0 / 128.0), 1.0);
+        bool bit = (pixel & 0x8000u) != 0u;
+        marked = bit;
+        mask = mask || bit;
+        blend = bit ? blend : 0;
+    }
+    if (u_marked == 3 ? blend != 0 : u_marked != 2 && marked != (u_marked == 1)) {
+        discard;
+    }
+    if (u_dither != 0 && flagged(24)) {
+        color = dithered(color);
+    }
+    float below = 0.0;
+    if (blend == 1) {  // half and half
+        color *= 0.5;
+        below = u_accurate != 0 ? 128.0 / 255.0 : 0.5;
+    } else if (blend != 0) {  // added, whole or a quarter of it; subtracting takes the colour alone
+        color *= blend == 4 ? 0.25 : 1.0;
+        below = 1.0;
+    }
+    frag = vec4(color, mask ? 1.0 : 0.0);
+    blend_factor = vec4(below);
+}

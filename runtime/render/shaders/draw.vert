@@ -1,0 +1,38 @@
+// The guest's triangles. The vertices are those of HwVertex (render/hw_device.h).
+layout(location = 0) in vec2 a_position;  // VRAM pixels
+layout(location = 1) in vec3 a_texcoord;  // texels, and the weight of perspective or 0
+layout(location = 2) in vec4 a_color;
+layout(location = 3) in uvec3 a_texture;
+#ifdef VULKAN  // it sorts nothing
+const float a_depth = 0.0, u_nearer = 0.0;
+#else
+layout(location = 4) in float a_depth;  // on the way into the screen; 0: it is not sorted
+uniform float u_nearer;                 // part of the depth by which it is drawn before others
+#endif
+
+CONSTANTS
+uniform vec2 u_shift;         // hw_pixel_shift()
+uniform float u_offset;       // of VRAM's columns in the target
+uniform float u_width_scale;  // 2 / the target's width
+CONSTANTS_END
+
+PASSED(0) out vec2 v_texcoord;
+PASSED(1) noperspective out vec3 v_color;
+PASSED(2) flat out uvec3 v_texture;
+PASSED(3) out vec4 v_shade;  // the same for shapes in perspective: colour times w, and w
+
+void main() {
+    v_texcoord = a_texcoord.xy;
+    v_color = a_color.rgb;
+    v_texture = a_texture;
+    float w = a_texcoord.z > 0.0 ? 1.0 / a_texcoord.z : 1.0;
+    bool in_space = (a_texture.x >> 30 & 1u) != 0u;
+    v_shade = a_texcoord.z > 0.0 ? vec4(a_color.rgb, 1.0) * (in_space ? 1.0 : w) : vec4(0.0);
+    vec2 shift = (a_texture.x >> 31 & 1u) != 0u ? vec2(0.0) : u_shift;
+    vec2 place = vec2((a_position.x + u_offset + shift.x) * u_width_scale,
+                      (a_position.y + shift.y) / 256.0);
+    // Grows evenly over the screen, wherever the surface leads.
+    float depth = a_depth * (1.0 - u_nearer) - (u_nearer > 0.0 ? 48.0 : 0.0);
+    float z = a_depth > 0.0 ? 1.0 - 512.0 / (max(depth, 1.0) + 256.0) : 0.0;
+    gl_Position = vec4(vec3(place - 1.0, z) * w, w);
+}

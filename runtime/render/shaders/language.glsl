@@ -1,0 +1,13 @@
+// Where Vulkan's language differs from OpenGL's. This goes before every program here.
+#ifdef VULKAN
+#define CONSTANTS layout(push_constant) uniform Constants {
+#define CONSTANTS_END };
+#define IMAGE(number) layout(set = number, binding = 0)
+#define PASSED(number) layout(location = number)
+#define gl_VertexID gl_VertexIndex
+#else
+#define CONSTANTS
+#define CONSTANTS_END
+#define IMAGE(number)
+#define PASSED(number)
+#endif
