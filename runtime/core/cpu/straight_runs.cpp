@@ -70,7 +70,7 @@ Board before_next(Board board) {
 
 // What stands there, as far as one run can take it.
 struct Code {
-    std::array<uint32_t, MOST_WORDS> code;
+    std::array<uint32_t, MOST_WORDS> instructions;
     uint8_t words;
     bool branches;    // the last two words are a branch and its delay slot
     bool goes_alone;  // the next instruction is an ordinary one, but the interpreter's
@@ -110,7 +110,7 @@ Run s_part;  // of a run that was left in its middle
 
 // A few are always left for what is made on the way.
 bool is_full() {
-    return s.runs + 4 > RUNS || s.steps + 4 * LONGEST > STEPS || s.places + 4 > PLACES / 2 ||
+    return s.runs + 4 > RUNS || s.steps + 4 * LONGEST > STEPS || s.places + 4 > PLACES / 4 * 3 ||
            s.boards + 8 > BOARDS / 2;
 }
 
@@ -198,7 +198,7 @@ Code take_apart(uint32_t pc, uint32_t apart) {
     Code code = {};
     bool reads = false, commands = false;
     const auto add = [&](Instruction in) {
-        code.code[code.words++] = in.word;
+        code.instructions[code.words++] = in.word;
         reads |= reads_gte(in);
         commands |= reads && commands_gte(in);
         executed_code_note_instruction(in.pc());
@@ -321,7 +321,7 @@ bool misses_at(const Run& run, uint32_t word) {
 }
 
 Instruction instruction_at(const Run& run, uint32_t word) {
-    return {run.place->code.code[word], run.address(word)};
+    return {run.place->code.instructions[word], run.address(word)};
 }
 
 // Passes over an instruction of the run, which has its line of code brought in first when need be.
@@ -406,7 +406,7 @@ void find_exits(Run& run) {
             run.exits[0].pc = branch.jump_target();
             break;
         case Operation::JR:
-            break;  // `exit_to`
+            break;  // `jump_to`
         default:
             run.exits[1].pc = branch.branch_target();
     }
@@ -510,11 +510,10 @@ void fill(const Run& run) {
 }
 
 // Goes from run to run until something else is due, or somebody wants to be asked. Returns the last
-// one.
-Exit* travel(CPUState* cpu, Run* run, uint32_t stop, bool goes_on, uint32_t& instructions) {
-    s.arrival = &s.entrance;
+// exit.
+Exit& travel(CPUState* cpu, Run* run, uint32_t stop, bool goes_on, uint32_t& instructions) {
     uint32_t words = 0, branches = 0;
-    Exit* last;
+    s.arrival = &s.entrance;
     for (;;) {
         Exit& exit = *run->steps->work(cpu, run->steps, run);
         run = run_of(&exit);
@@ -532,16 +531,31 @@ Exit* travel(CPUState* cpu, Run* run, uint32_t stop, bool goes_on, uint32_t& ins
         }
         if (psx_cycle_count + next->cycles >= psx_quiet_until ||
             stop - next->pc < 4u * next->words || !goes_on) {
-            last = &exit;
-            break;
+            set_board(cpu, s_boards[run->board]);
+            g_dirty_ram_insns_run += words;
+            instructions += words - branches;
+            return exit;
         }
         s.arrival = &exit;
         run = next;
     }
-    set_board(cpu, s_boards[run->board]);
-    g_dirty_ram_insns_run += words;
-    instructions += words - branches;
-    return last;
+}
+
+// Lets the interpreter do so many instructions, one by one. False: it came elsewhere, or wants to
+// be looked after.
+bool run_alone(CPUState* cpu, uint32_t count, StraightRun& at) {
+    const uint32_t code_changes = g_code_changes;
+    for (; count > 0 && g_code_changes == code_changes; count--) {
+        const uint32_t pc = at.next;
+        const bool moved = exec_one_fetched(cpu, pc, fetch_word(pc), &at.next);
+        g_dirty_ram_insns_run++;
+        at.instructions++;
+        if (moved || at.next != pc + 4 || !g_interpreter_may_hurry) {
+            at.end = moved ? StraightRun::MOVED : StraightRun::WENT_ON;
+            return false;
+        }
+    }
+    return true;
 }
 
 // So many words are done, and the interpreter goes on from there: they count as a run of their own.
@@ -614,67 +628,58 @@ Exit* jump_to(Run* run, uint32_t pc) {
 }
 
 StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay way) {
+    StraightRun at = {StraightRun::NOTHING, pc, 0};
+    if (PSX_UNLIKELY(cpu->cop0[COP0_SR] & PSX_SR_ISOLATE_CACHE)) {
+        return at;  // stores go to the cache
+    }
     if (PSX_UNLIKELY(is_full() || s.boards == 0)) {
         forget_everything();
     }
-    if (PSX_UNLIKELY(cpu->cop0[COP0_SR] & PSX_SR_ISOLATE_CACHE)) {
-        return {StraightRun::NOTHING, pc, 0};  // stores go to the cache
-    }
-    const uint32_t code_changes = g_code_changes;
-    const bool goes_on = way != StraightWay::ALONE;
     Place* place = &place_at(pc);
+    const uint32_t code_changes = g_code_changes;
+    const bool in_text = place->in_text, goes_on = way != StraightWay::ALONE;
     if (way >= StraightWay::PASSED) {
         place->came[way == StraightWay::LANDED] = code_changes;
     }
-    uint32_t instructions = 0;
-    const auto leave_at = [&](uint32_t next) {
-        return StraightRun{instructions ? StraightRun::WENT_ON : StraightRun::NOTHING, next,
-                           instructions};
-    };
     for (;;) {
-        const uint32_t words = place->code.words, before = instructions;
-        uint32_t alone = words == 0 && place->code.goes_alone;  // instructions for the interpreter
+        const Code& code = place->code;
+        const uint32_t before = at.instructions;
+        uint32_t alone = 0;  // instructions that are the interpreter's
         bool branched = false;
-        if (words != 0 && stop - pc - 4 >= 4 * (words - 1)) {
-            Run* const run = run_at(pc, words, number_of(before_next(board_of(cpu))));
-            if (psx_cycle_count + run->cycles < psx_next_service_cycle) {
-                Exit& exit = *travel(cpu, run, stop, goes_on, instructions);
-                const Run* const last = run_of(&exit);
-                pc = exit.pc;
-                branched = last->branches;
-                alone = last == &s_part;
-                if (branched && (exit.code_changes != g_code_changes || pc == stop || !goes_on ||
-                                 psx_cycle_count >= psx_quiet_until)) {
-                    const Instruction branch = instruction_at(*last, last->words - 2u);
-                    cpu->pc = pc;
-                    return {branch.operation() == Operation::JAL ? StraightRun::CALLED
-                                                                 : StraightRun::MOVED,
-                            branch.pc(), instructions};
-                }
+        if (code.words == 0) {
+            alone = code.goes_alone;
+        } else if (stop - at.next - 4 >= 4 * (code.words - 1u)) {  // it is not on the way
+            Run* run = run_at(at.next, code.words, number_of(before_next(board_of(cpu))));
+            if (psx_cycle_count + run->cycles >= psx_next_service_cycle) {
+                alone = code.words;
             } else {
-                alone = words;
+                const Exit& exit = travel(cpu, run, stop, goes_on, at.instructions);
+                run = run_of(&exit);
+                alone = run == &s_part;
+                branched = run->branches;
+                at.next = exit.pc;
+                if (branched && (exit.code_changes != g_code_changes || exit.pc == stop ||
+                                 !goes_on || psx_cycle_count >= psx_quiet_until)) {
+                    const Instruction branch = instruction_at(*run, run->words - 2u);
+                    cpu->pc = exit.pc;
+                    at.next = branch.pc();
+                    at.end = branch.operation() == Operation::JAL ? StraightRun::CALLED
+                                                                  : StraightRun::MOVED;
+                    return at;
+                }
             }
         }
-        for (; alone > 0 && g_code_changes == code_changes; alone--) {
-            const uint32_t behind = pc + 4;
-            const bool moved = exec_one_fetched(cpu, pc, fetch_word(pc), &pc);
-            g_dirty_ram_insns_run++;
-            instructions++;
-            if (moved) {
-                return {StraightRun::MOVED, pc, instructions};
-            }
-            if (pc != behind || !g_interpreter_may_hurry) {
-                return leave_at(pc);
-            }
+        if (!run_alone(cpu, alone, at)) {
+            return at;
         }
-        if (instructions == before || pc == stop || !goes_on || g_code_changes != code_changes ||
-            is_full()) {
-            return leave_at(pc);
+        at.end = at.instructions ? StraightRun::WENT_ON : StraightRun::NOTHING;
+        if (at.instructions == before || at.next == stop || !goes_on || is_full() ||
+            g_code_changes != code_changes) {
+            return at;
         }
-        const bool in_text = place->in_text;
-        place = &place_at(pc);
+        place = &place_at(at.next);
         if (place->came[branched] != code_changes || place->in_text != in_text) {
-            return leave_at(pc);
+            return at;
         }
     }
 }

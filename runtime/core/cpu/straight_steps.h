@@ -15,9 +15,8 @@ struct Run;
 struct Exit;
 
 struct Step {
-    // Does this step and those behind it. Guest time stands at the begin of the run, moved on by as
-    // much as it had to wait. Returns the run, or the one that took over on the way, with its
-    // `exit`.
+    // Does this step and those behind it, and returns the way out: of this run, or of one that took
+    // over. Guest time stands at the begin of the run, moved on by as much as it had to wait.
     using Work = Exit* (*)(CPUState* cpu, const Step* step, Run* run);
 
     Work work;       // null: always left to the interpreter
@@ -63,10 +62,11 @@ struct alignas(128) Run {
 
     uint32_t address(uint32_t word) const { return pc + 4 * word; }
 };
-static_assert(offsetof(Run, place) == 64);
+static_assert(offsetof(Run, place) == 64 && sizeof(Run) == 128);
 
-inline Run* run_of(Exit* exit) {
-    return reinterpret_cast<Run*>(reinterpret_cast<uintptr_t>(exit) & ~uintptr_t(sizeof(Run) - 1));
+// Whose exit it is: runs are aligned to their size.
+inline Run* run_of(const Exit* exit) {
+    return reinterpret_cast<Run*>(uintptr_t(exit) / sizeof(Run) * sizeof(Run));
 }
 
 // ---- The instructions (straight_steps.cpp) ----
