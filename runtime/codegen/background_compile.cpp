@@ -23,6 +23,7 @@
 #include "support/assertions.h"
 #include "support/child_process.h"
 #include "support/environment.h"
+#include "support/file_reader.h"
 #include "support/json_text.h"
 
 namespace {
@@ -372,8 +373,7 @@ OverlayToolchain::OverlayToolchain(const std::filesystem::path& beside)
     std::ifstream file(folder / "compiler.txt");
     std::getline(file, gcc);
     gcc.erase(gcc.find_last_not_of(" \r\n") + 1);
-    std::error_code error;
-    if (!std::filesystem::is_regular_file(gcc, error)) {
+    if (!is_file(gcc)) {
         gcc.clear();
     }
 }

@@ -55,19 +55,12 @@ void report(const std::string& text, float fraction) {
     }
 }
 
-bool is_file(const fs::path& path) {
-    std::error_code error;
-    return fs::is_regular_file(path, error);
-}
-
 // ---- Images ----
 
 struct Identity {
     uint32_t crc32 = 0, size = 0;  // a size of 0: cannot be read
 
-    bool is_of(const PsxBiosImage& image) const {
-        return image.crc32 == crc32 && image.size == size;
-    }
+    bool is_of(const auto& image) const { return image.crc32 == crc32 && image.size == size; }
 };
 
 Identity read_identity(const char* path) {
@@ -81,11 +74,8 @@ Identity read_identity(const char* path) {
 }
 
 const PsxKnownBiosImage* find_known(const Identity& image) {
-    const auto found =
-        std::find_if(std::begin(psx_known_bios_images), std::end(psx_known_bios_images),
-                     [&](const PsxKnownBiosImage& known) {
-                         return known.crc32 == image.crc32 && known.size == image.size;
-                     });
+    const auto found = std::ranges::find_if(
+        psx_known_bios_images, [&](const PsxKnownBiosImage& known) { return image.is_of(known); });
     return found == std::end(psx_known_bios_images) ? nullptr : found;
 }
 

@@ -146,7 +146,7 @@ uint64_t overlay_loader_gen_fastpath() {
     return g_overlays.count.fast_hits;
 }
 uint32_t overlay_loader_range_link_count() {
-    return g_overlays.range_links;
+    return g_overlays.by_page.links;
 }
 int overlay_loader_range_index_overflow() {
     return g_overlays.range_links_full;

@@ -60,19 +60,20 @@ struct BadEntry {
     uint64_t count;
 };
 
+struct Hot {
+    uint32_t address;
+    uint64_t count;
+};
+
 struct {
     std::array<Miss, 16384> misses;
     std::array<Ready, OVERLAY_READY_SLOTS> ready;
     BadEntry bad_entry;
     OverlayLastWrite last_write;
     std::array<OverlayNativeCall, OVERLAY_NATIVE_CALLS_KEPT> calls;
-    std::array<uint32_t, 64> blocked;  // physical
-    int blocked_count;
+    std::vector<uint32_t> blocked;  // physical
     uint64_t blocked_hits;
-    struct {
-        uint32_t address;
-        uint64_t count;
-    } hot[256];
+    Hot hot[256];
     PsxOverlayProbe probe;
 } s;
 
@@ -106,7 +107,7 @@ void remember_miss(uint32_t pc) {
 // ---- Running ----
 
 void count_hot(uint32_t address) {
-    auto& hot = s.hot[(address / 4 * 177) & 0xFF];
+    Hot& hot = s.hot[(address / 4 * 177) & 0xFF];
     hot.count = hot.address == address ? hot.count + 1 : 1;
     hot.address = address;
 }
@@ -312,7 +313,7 @@ void overlay_code_found() {
 
 void overlay_forget_ready() {
     overlay_code_found();
-    std::fill(std::begin(g_overlay_ready_pcs), std::end(g_overlay_ready_pcs), 0);
+    std::ranges::fill(g_overlay_ready_pcs, 0);
 }
 
 int overlay_loader_dispatch_known(CPUState* cpu, uint32_t pc) {
@@ -385,10 +386,9 @@ void overlay_loader_active_write_check(uint32_t address, uint32_t size) {
     for (const OverlayCall* call = g_overlay_running; call; call = call->outer) {
         OverlayCandidate& running = *call->candidate;
         const OverlayCode& code = *running.code;
-        const bool hits = std::any_of(
-            code.ranges, code.ranges + code.range_count, [=](const PsxCodeRange& range) {
-                return physical < range.address + range.length && range.address < physical + size;
-            });
+        const bool hits = std::ranges::any_of(code.parts(), [=](const PsxCodeRange& range) {
+            return physical < range.address + range.length && range.address < physical + size;
+        });
         if (hits && !running.disabled) {
             overlay_candidate_disable(running);
             g_overlays.count.self_modified++;
@@ -479,28 +479,26 @@ int overlay_loader_call_unit_depth() {
 }
 
 bool overlay_native_blocked(uint32_t address) {
-    const auto end = s.blocked.begin() + s.blocked_count;
-    const bool blocked = std::find(s.blocked.begin(), end, psx_physical(address)) != end;
+    const bool blocked = std::ranges::find(s.blocked, psx_physical(address)) != s.blocked.end();
     s.blocked_hits += blocked;
     return blocked;
 }
 
 int overlay_loader_native_block_add(uint32_t address) {
+    constexpr size_t MOST = 64;
     const uint32_t physical = psx_physical(address);
-    const auto end = s.blocked.begin() + s.blocked_count;
-    if (std::find(s.blocked.begin(), end, physical) == end) {
-        if (end == s.blocked.end()) {
+    if (std::ranges::find(s.blocked, physical) == s.blocked.end()) {
+        if (s.blocked.size() == MOST) {
             return -1;
         }
-        *end = physical;
-        s.blocked_count++;
+        s.blocked.push_back(physical);
         overlay_forget_ready();
     }
-    return s.blocked_count;
+    return int(s.blocked.size());
 }
 
 void overlay_loader_native_block_clear() {
-    s.blocked_count = 0;
+    s.blocked.clear();
     s.blocked_hits = 0;
 }
 
@@ -509,8 +507,9 @@ uint64_t overlay_loader_native_block_hits() {
 }
 
 int overlay_loader_native_block_list(uint32_t* addresses, int capacity) {
-    std::copy_n(s.blocked.begin(), std::clamp(capacity, 0, s.blocked_count), addresses);
-    return s.blocked_count;
+    const int count = int(s.blocked.size());
+    std::copy_n(s.blocked.begin(), std::clamp(capacity, 0, count), addresses);
+    return count;
 }
 
 const OverlayNativeCall& overlay_native_call_record(uint64_t sequence) {
@@ -522,10 +521,8 @@ OverlayLastWrite overlay_last_write() {
 }
 
 void overlay_loader_take_hot_native(uint32_t* address, uint64_t* calls) {
-    const auto hottest =
-        std::max_element(std::begin(s.hot), std::end(s.hot),
-                         [](const auto& a, const auto& b) { return a.count < b.count; });
+    const Hot* const hottest = std::ranges::max_element(s.hot, {}, &Hot::count);
     set_result(address, hottest->address);
     set_result(calls, hottest->count);
-    std::fill(std::begin(s.hot), std::end(s.hot), std::decay_t<decltype(*hottest)>{});
+    std::ranges::fill(s.hot, Hot{});
 }

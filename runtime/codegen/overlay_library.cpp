@@ -56,26 +56,6 @@ void remember_pair(int tier, const OverlayManifest& manifest) {
 
 // ---- Registration ----
 
-void link_to_pages(int32_t index, const OverlayCode& code) {
-    for (uint32_t i = 0; i < code.range_count; i++) {
-        const PsxCodeRange& range = code.ranges[i];
-        const uint32_t last = (range.address + range.length - 1) >> CODE_PAGE_SHIFT;
-        for (uint32_t page = range.address >> CODE_PAGE_SHIFT;
-             page <= std::min(last, CODE_PAGE_COUNT - 1); page++) {
-            std::vector<int32_t>& links = g_overlays.by_page[page];
-            if (!links.empty() && links.back() == index) {
-                continue;
-            }
-            if (g_overlays.range_links == MAX_OVERLAY_RANGE_LINKS) {
-                g_overlays.range_links_full = true;
-                return;
-            }
-            links.push_back(index);
-            g_overlays.range_links++;
-        }
-    }
-}
-
 void link_to_entry(int32_t index, OverlayCandidate& candidate) {
     uint32_t slot = overlay_entry_hash(candidate.entry);
     while (g_overlays.entries[slot].entry != 0 &&
@@ -107,7 +87,8 @@ void add_candidate(const OverlayManifestRecord& record, PsxGuestFunction functio
                                      .next = -1});
     OverlayCandidate& candidate = g_overlays.candidates.back();
     link_to_entry(index, candidate);
-    link_to_pages(index, *candidate.code);
+    g_overlays.range_links_full |=
+        !g_overlays.by_page.add(index, *candidate.code, MAX_OVERLAY_RANGE_LINKS);
     g_overlays.exact_entries.set(candidate.entry / 4);
     g_overlays.known_candidates++;
     candidate.counted_valid = overlay_code_matches(*candidate.code);

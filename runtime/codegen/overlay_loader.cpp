@@ -88,31 +88,8 @@ void forget_lazy_records() {
     g_overlays.lazy.clear();
     g_overlays.lazy_codes.clear();
     g_overlays.lazy_by_entry.fill(-1);
-    for (std::vector<int32_t>& records : g_overlays.lazy_by_page) {
-        records.clear();
-    }
-    g_overlays.lazy_links = 0;
+    g_overlays.lazy_by_page = {};
     g_overlays.lazy_full = false;
-}
-
-bool link_lazy_record(int32_t index, const OverlayCode& code) {
-    for (uint32_t i = 0; i < code.range_count; i++) {
-        const PsxCodeRange& range = code.ranges[i];
-        const uint32_t last =
-            std::min((range.address + range.length - 1) >> CODE_PAGE_SHIFT, CODE_PAGE_COUNT - 1);
-        for (uint32_t page = range.address >> CODE_PAGE_SHIFT; page <= last; page++) {
-            std::vector<int32_t>& links = g_overlays.lazy_by_page[page];
-            if (!links.empty() && links.back() == index) {
-                continue;
-            }
-            if (g_overlays.lazy_links == MAX_OVERLAY_LAZY_LINKS) {
-                return false;
-            }
-            links.push_back(index);
-            g_overlays.lazy_links++;
-        }
-    }
-    return true;
 }
 
 // False when the tables are full.
@@ -148,7 +125,8 @@ bool index_library(int32_t library) {
         newest = index;
         entry.record_count++;
         g_overlays.exact_entries.set(physical / 4);
-        if (!link_lazy_record(index, *g_overlays.lazy.back().code)) {
+        if (!g_overlays.lazy_by_page.add(index, *g_overlays.lazy.back().code,
+                                         MAX_OVERLAY_LAZY_LINKS)) {
             return false;
         }
     }
@@ -422,11 +400,7 @@ void overlay_loader_discard_prepared(OverlayPublished* published) {
 
 int overlay_loader_has_cached_crc(uint32_t region, uint32_t crc) {
     return std::ranges::any_of(g_overlays.cache, [=](const OverlayCacheEntry& entry) {
-        const auto begin = g_overlays.lazy.begin() + entry.first_record;
         return entry.is_indexed && !entry.has_failed && entry.file.region == region &&
-               entry.file.crc == crc && entry.is_complete() &&
-               std::all_of(begin, begin + entry.record_count, [](OverlayLazyRecord& record) {
-                   return overlay_code_matches(*record.code);
-               });
+               entry.file.crc == crc && overlay_library_is_in_ram(entry);
     });
 }

@@ -7,6 +7,7 @@
 #include "codegen/overlay_loader.h"
 #include "core/code/code_coherence.h"
 #include "core/memory/memory_bus.h"
+#include "support/c_results.h"
 #include "support/checksums.h"
 
 // The question is asked at every guest call into overlay RAM, so the answer is kept until one of
@@ -156,22 +157,16 @@ uint32_t psx_overlay_resident_crc_at(uint32_t address, int* known) {
 
 void overlay_match_forget_all(void) {
     for (auto& ways : s.cache) {
-        std::fill(std::begin(ways), std::end(ways), StaticMatchEntry{});
+        std::ranges::fill(ways, StaticMatchEntry{});
     }
-    std::fill(std::begin(s.victim), std::end(s.victim), 0);
+    std::ranges::fill(s.victim, 0);
     for (auto& entries : s.by_page) {
         entries.clear();
     }
 }
 
 void overlay_loader_static_match_stats(uint64_t* rehashes, uint64_t* misses, uint64_t* reuses) {
-    const struct {
-        uint64_t* out;
-        uint64_t value;
-    } counters[] = {{rehashes, s.computations}, {misses, s.misses}, {reuses, s.reuses}};
-    for (const auto& counter : counters) {
-        if (counter.out) {
-            *counter.out = counter.value;
-        }
-    }
+    set_result(rehashes, s.computations);
+    set_result(misses, s.misses);
+    set_result(reuses, s.reuses);
 }

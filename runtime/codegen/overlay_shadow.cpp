@@ -119,8 +119,7 @@ bool reaches_beyond_the_cpu(uint32_t word) {
 }
 
 void put_into_instruction_cache(uint32_t pc, const OverlayCode& code) {
-    for (uint32_t i = 0; i < code.range_count; i++) {
-        const PsxCodeRange& range = code.ranges[i];
+    for (const PsxCodeRange& range : code.parts()) {
         for (uint32_t at = range.address; at < range.address + range.length; at += 4) {
             g_psx_icache_tv[(at >> 2) & (PSX_ICACHE_SLOTS - 1)] = at | (pc & OVERLAY_SEGMENT);
             g_psx_icache_changes++;
@@ -335,15 +334,12 @@ bool overlay_shadow_wants(const OverlayCandidate& candidate) {
     }
     // Also the functions that share code with the chosen one.
     const auto overlaps = [&candidate](const OverlayCode& code) {
-        return std::any_of(
-            code.ranges, code.ranges + code.range_count, [&candidate](const PsxCodeRange& range) {
-                return overlay_code_contains(*candidate.code, range.address) ||
-                       std::any_of(candidate.code->ranges,
-                                   candidate.code->ranges + candidate.code->range_count,
-                                   [&range](const PsxCodeRange& other) {
-                                       return other.address - range.address < range.length;
-                                   });
+        const auto begins_in = [](const OverlayCode& other, const OverlayCode& one) {
+            return std::ranges::any_of(other.parts(), [&one](const PsxCodeRange& range) {
+                return overlay_code_contains(one, range.address);
             });
+        };
+        return begins_in(code, *candidate.code) || begins_in(*candidate.code, code);
     };
     bool chosen = s.address == 0 || candidate.entry == s.address ||
                   overlay_code_contains(*candidate.code, s.address);

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <deque>
 #include <set>
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -46,6 +47,8 @@ struct OverlayCode {
     OverlayMatch match;
     uint32_t page_writes;
     uint64_t unchanged_at;
+
+    std::span<const PsxCodeRange> parts() const { return {ranges, range_count}; }
 };
 
 // The record's code, untested. Functions that can be entered at several places have a record for
@@ -63,7 +66,7 @@ uint32_t overlay_code_page_writes(const OverlayCode& code);
 bool overlay_code_contains(const OverlayCode& code, uint32_t physical);
 
 // Whether the code in RAM branches only where its delay slots belong to it, too.
-bool ranges_delay_slots_hashed(const PsxCodeRange* ranges, uint32_t count);
+bool ranges_delay_slots_hashed(const OverlayCode& code);
 
 // ---- Functions of loaded libraries ----
 
@@ -119,6 +122,17 @@ struct OverlayLoadedPair {
     std::vector<OverlayManifestRecord> records;
 };
 
+bool overlay_library_is_in_ram(const OverlayCacheEntry& library);  // the code of all its functions
+
+// What has code in each page. Numbers are added in rising order.
+struct OverlayPageIndex {
+    std::array<std::vector<int32_t>, CODE_PAGE_COUNT> pages;
+    uint32_t links = 0;
+
+    // False when that would take more than `most` links altogether.
+    bool add(int32_t number, const OverlayCode& code, uint32_t most);
+};
+
 // ---- All of it ----
 
 constexpr uint32_t overlay_entry_hash(uint32_t physical) {
@@ -137,16 +151,14 @@ struct OverlayTables {
         int32_t first;
     } entries[65536];  // open addressing
     std::bitset<PSX_RAM_CAPACITY / 4> exact_entries;
-    std::array<std::vector<int32_t>, CODE_PAGE_COUNT> by_page;
-    uint32_t range_links = 0;
+    OverlayPageIndex by_page;
     bool range_links_full = false;
 
     std::vector<OverlayCacheEntry> cache;
     std::unordered_map<std::string, size_t> cache_by_path;
     std::vector<OverlayLazyRecord> lazy;       // too
     std::array<int32_t, 65536> lazy_by_entry;  // newest; -1: none
-    std::array<std::vector<int32_t>, CODE_PAGE_COUNT> lazy_by_page;
-    uint32_t lazy_links = 0;
+    OverlayPageIndex lazy_by_page;
     bool lazy_full = false;
     std::vector<uint32_t> regions;  // where on-demand loading looked; at most 256
 

@@ -30,9 +30,9 @@ bool is_usable(const PsxCodeRange& range) {
 template <typename Work>
 bool for_ranges(const OverlayCode& code, Work work) {
     bool all_usable = code.range_count != 0;
-    for (uint32_t i = 0; i < code.range_count; i++) {
-        if (is_usable(code.ranges[i])) {
-            work(code.ranges[i].address & g_psx_ram_mask, code.ranges[i].length);
+    for (const PsxCodeRange& range : code.parts()) {
+        if (is_usable(range)) {
+            work(range.address & g_psx_ram_mask, range.length);
         } else {
             all_usable = false;
         }
@@ -84,11 +84,10 @@ OverlayCode& overlay_code_of(const OverlayManifestRecord& record, OverlayCodes& 
     }
     const bool is_new =
         codes.empty() || codes.back().expected_crc != code.expected_crc ||
-        !std::equal(code.ranges, code.ranges + code.range_count, codes.back().ranges,
-                    codes.back().ranges + codes.back().range_count,
-                    [](const PsxCodeRange& a, const PsxCodeRange& b) {
-                        return a.address == b.address && a.length == b.length;
-                    });
+        !std::ranges::equal(code.parts(), codes.back().parts(),
+                            [](const PsxCodeRange& a, const PsxCodeRange& b) {
+                                return a.address == b.address && a.length == b.length;
+                            });
     return is_new ? codes.emplace_back(code) : codes.back();
 }
 
@@ -110,34 +109,47 @@ bool overlay_code_live_crc(const OverlayCode& code, uint32_t* crc) {
 }
 
 bool overlay_code_contains(const OverlayCode& code, uint32_t physical) {
-    return std::any_of(
-        code.ranges, code.ranges + code.range_count,
-        [physical](const PsxCodeRange& range) { return physical - range.address < range.length; });
+    return std::ranges::any_of(code.parts(), [physical](const PsxCodeRange& range) {
+        return physical - range.address < range.length;
+    });
 }
 
-bool ranges_delay_slots_hashed(const PsxCodeRange* ranges, uint32_t count) {
-    const auto is_ours = [=](uint32_t slot) {
-        return std::any_of(ranges, ranges + count, [slot](const PsxCodeRange& range) {
-            return slot - range.address < range.length;
-        });
+bool ranges_delay_slots_hashed(const OverlayCode& code) {
+    const auto branch_at = [](uint32_t address) {
+        return branch_kind(load_le<uint32_t>(g_psx_ram + (address & g_psx_ram_mask)));
     };
-    for (uint32_t i = 0; i < count; i++) {
-        const PsxCodeRange& range = ranges[i];
+    for (const PsxCodeRange& range : code.parts()) {
         if (!is_usable(range) || (range.address | range.length) % 4 != 0) {
             return false;
         }
         for (uint32_t at = range.address; at < range.address + range.length; at += 4) {
-            const Branch branch = branch_kind(load_le<uint32_t>(g_psx_ram + (at & g_psx_ram_mask)));
-            const uint32_t slot = at + 4;
+            const Branch branch = branch_at(at);
             if (branch == Branch::REFUSED ||
                 (branch == Branch::JUMPS &&
-                 (!is_ours(slot) || branch_kind(load_le<uint32_t>(
-                                        g_psx_ram + (slot & g_psx_ram_mask))) != Branch::NONE))) {
+                 (!overlay_code_contains(code, at + 4) || branch_at(at + 4) != Branch::NONE))) {
                 return false;
             }
         }
     }
-    return count != 0;
+    return code.range_count != 0;
+}
+
+bool OverlayPageIndex::add(int32_t number, const OverlayCode& code, uint32_t most) {
+    for (const PsxCodeRange& range : code.parts()) {
+        const uint32_t last = (range.address + range.length - 1) >> CODE_PAGE_SHIFT;
+        for (uint32_t page = range.address >> CODE_PAGE_SHIFT;
+             page <= std::min(last, CODE_PAGE_COUNT - 1); page++) {
+            if (!pages[page].empty() && pages[page].back() == number) {
+                continue;
+            }
+            if (links == most) {
+                return false;
+            }
+            pages[page].push_back(number);
+            links++;
+        }
+    }
+    return true;
 }
 
 bool overlay_code_test(OverlayCode& code) {
@@ -147,7 +159,7 @@ bool overlay_code_test(OverlayCode& code) {
         for_ranges(code, overlay_watch_set_range);
         const bool usable = overlay_code_live_crc(code, &g_overlays.count.last_crc);
         const bool matches = usable && g_overlays.count.last_crc == code.expected_crc &&
-                             ranges_delay_slots_hashed(code.ranges, code.range_count);
+                             ranges_delay_slots_hashed(code);
         code.match = matches ? OVERLAY_MATCHES : OVERLAY_DIFFERS;
         code.page_writes = writes;
         g_overlays.count.rehashes++;
@@ -156,10 +168,9 @@ bool overlay_code_test(OverlayCode& code) {
         g_overlays.count.fast_hits++;
     }
     if (code.match != OVERLAY_DIFFERS) {
-        const bool hooked =
-            std::any_of(code.ranges, code.ranges + code.range_count, [](const PsxCodeRange& range) {
-                return dirty_ram_is_interpreted_at(range.address, range.length);
-            });
+        const bool hooked = std::ranges::any_of(code.parts(), [](const PsxCodeRange& range) {
+            return dirty_ram_is_interpreted_at(range.address, range.length);
+        });
         code.match = hooked ? OVERLAY_HOOKED : OVERLAY_MATCHES;
     }
     code.unchanged_at = g_overlays.code_writes;
@@ -213,8 +224,8 @@ void overlay_candidate_disable(OverlayCandidate& candidate) {
 
 bool range_candidate_matches(OverlayCandidate& candidate, uint32_t segment, uint32_t physical) {
     const OverlayCode& code = *candidate.code;
-    const bool opens_its_code = std::none_of(
-        code.ranges, code.ranges + code.range_count,
+    const bool opens_its_code = std::ranges::none_of(
+        code.parts(),
         [&candidate](const PsxCodeRange& range) { return range.address < candidate.entry; });
     return !candidate.disabled && candidate.segment == segment && opens_its_code &&
            overlay_code_contains(code, physical) && overlay_candidate_is_valid(candidate);
@@ -260,7 +271,7 @@ int32_t overlay_find_by_range(uint32_t segment, uint32_t physical) {
             consider(i);
         }
     } else {
-        for (const int32_t index : g_overlays.by_page[physical >> CODE_PAGE_SHIFT]) {
+        for (const int32_t index : g_overlays.by_page.pages[physical >> CODE_PAGE_SHIFT]) {
             consider(index);
         }
     }
@@ -288,16 +299,6 @@ struct Choice {
     int fit = 0;  // 2: the whole library is in RAM, 1: it was made from this region
 };
 
-bool is_whole_in_ram(const OverlayCacheEntry& library) {
-    if (!library.is_complete()) {
-        return false;
-    }
-    const auto begin = g_overlays.lazy.begin() + library.first_record;
-    return std::all_of(begin, begin + library.record_count, [](OverlayLazyRecord& record) {
-        return overlay_code_matches(*record.code);
-    });
-}
-
 class Search {
   public:
     Search(uint32_t segment, uint32_t physical) : pc_(segment | physical), physical_(physical) {}
@@ -313,7 +314,7 @@ class Search {
             }
         }
         if (!best_.record && physical_ < PSX_RAM_CAPACITY) {
-            for (const int32_t i : g_overlays.lazy_by_page[physical_ >> CODE_PAGE_SHIFT]) {
+            for (const int32_t i : g_overlays.lazy_by_page.pages[physical_ >> CODE_PAGE_SHIFT]) {
                 OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
                 if (((record.entry ^ pc_) & OVERLAY_SEGMENT) == 0 &&
                     overlay_code_contains(*record.code, physical_)) {
@@ -331,7 +332,7 @@ class Search {
             !overlay_code_matches(*record.code)) {
             return;
         }
-        const Choice choice = {&record, is_whole_in_ram(library) ? 2
+        const Choice choice = {&record, overlay_library_is_in_ram(library) ? 2
                                         : library.file.region == overlay_region_start(physical_)
                                             ? 1
                                             : 0};
@@ -372,6 +373,14 @@ bool load_for(uint32_t segment, uint32_t physical) {
 
 }  // namespace
 
+bool overlay_library_is_in_ram(const OverlayCacheEntry& library) {
+    const auto begin = g_overlays.lazy.begin() + library.first_record;
+    return library.is_complete() &&
+           std::all_of(begin, begin + library.record_count, [](OverlayLazyRecord& record) {
+               return overlay_code_matches(*record.code);
+           });
+}
+
 uint32_t overlay_region_start(uint32_t physical) {
     const uint32_t floor = physical < PSX_KERNEL_RAM_END       ? 0
                            : physical < g_overlay_region_floor ? PSX_KERNEL_RAM_END
@@ -400,7 +409,7 @@ bool try_load_region(uint32_t segment, uint32_t physical) {
     const bool known = !g_overlays.lazy.empty() &&
                        (g_overlays.lazy_by_entry[overlay_entry_hash(physical)] >= 0 ||
                         (physical < PSX_RAM_CAPACITY &&
-                         !g_overlays.lazy_by_page[physical >> CODE_PAGE_SHIFT].empty()));
+                         !g_overlays.lazy_by_page.pages[physical >> CODE_PAGE_SHIFT].empty()));
     if (!known || overlay_loader_load_frozen() || psx_netplay_is_resimulating()) {
         return false;
     }

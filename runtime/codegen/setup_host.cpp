@@ -397,15 +397,6 @@ void tessarune_codegen_host_forward_if_built(const CodegenHostConfig* config, in
 
 // ---- Small helpers ----
 
-bool is_file(const fs::path& path) {
-    std::error_code error;
-    return fs::is_regular_file(path, error);
-}
-bool is_folder(const fs::path& path) {
-    std::error_code error;
-    return fs::is_directory(path, error);
-}
-
 std::string first_line_of(const fs::path& path) {
     std::ifstream file(path);
     std::string line;

@@ -12,6 +12,7 @@
 
 #include "codegen/setup_host.h"
 #include "support/child_process.h"
+#include "support/file_reader.h"
 
 constexpr size_t SETUP_MOST_DISCS = 8;
 
@@ -76,8 +77,6 @@ inline CodegenHostState& codegen_host_state() {
 inline std::string usual_text(const char* text, const char* usual) {
     return text && *text ? text : usual;
 }
-bool is_file(const std::filesystem::path& path);  // a regular one
-bool is_folder(const std::filesystem::path& path);
 
 // Without the line's end and blanks before it; empty when there is no such file.
 std::string first_line_of(const std::filesystem::path& path);

@@ -61,11 +61,7 @@ const View& view() {
         return view;
     }
     view = {generation, lobby, {}, {}};
-    for (const auto& [id, versions] : manager().catalog) {
-        const ModPackageRef package = manager().selected_package(id);
-        if (!package) {
-            continue;
-        }
+    for (const ModPackageRef& package : manager().selected_packages()) {
         for (const ModFeature& feature : package->features) {
             if (is_listed(lobby, *package, feature)) {
                 view.features.push_back({package, &feature});
@@ -80,14 +76,6 @@ const View& view() {
     return view;
 }
 
-// Changes the catalog or the selection, saves, and resolves again.
-int change(const std::function<bool(std::string* error)>& step) {
-    runtime_mods().selection_generation++;
-    const int changed = change_selection(step);
-    runtime_mods().selection_generation++;
-    return changed;
-}
-
 // ---- Looking things up --------------------------------------------------------------------------
 
 // The element at an index that comes from the launcher; null without one.
@@ -100,14 +88,8 @@ ModPackageRef package_named(const char* id) {
     return id ? manager().selected_package(id) : nullptr;
 }
 
-bool has_enabled_feature(const ModPackage& package) {
-    return std::ranges::any_of(package.features, [&](const ModFeature& f) {
-        return manager().feature_enabled(package.id, f.id);
-    });
-}
-
 bool is_in_use(const ModPackage& package) {
-    return has_enabled_feature(package) ||
+    return any_feature_enabled(package, manager().selection_of(package.id)) ||
            std::ranges::any_of(package.features, [&](const ModFeature& f) {
                return view().implicit.contains(package.id + "/" + f.id);
            });
@@ -225,7 +207,7 @@ int package_get(void*, int index, BrannicLauncherCModPackage* out) {
     put(out->license, package->license);
     put(out->source_name, package->source_name);
     put(out->source_url, package->source_url);
-    out->enabled = has_enabled_feature(*package);
+    out->enabled = any_feature_enabled(*package, manager().selection_of(package->id));
     out->option_count = int32_t(package->options.size());
     out->removable = package->origin == ModPackageOrigin::INSTALLED && !is_in_use(*package);
     return 1;
@@ -267,7 +249,7 @@ int version_get(void* context, const char* id, int index, BrannicLauncherCModVer
 }
 
 int install(void*, const char* archive) {
-    return archive && change([&](std::string* error) {
+    return archive && change_selection([&](std::string* error) {
                std::string id, version;
                if (!manager().install_archive(archive, &id, &version, error)) {
                    return false;
@@ -278,7 +260,7 @@ int install(void*, const char* archive) {
 }
 
 int remove(void*, const char* id, const char* version) {
-    return id && version && change([&](std::string* error) {
+    return id && version && change_selection([&](std::string* error) {
                if (!manager().remove_version(id, version, error)) {
                    return false;
                }
@@ -296,17 +278,18 @@ int remove(void*, const char* id, const char* version) {
 }
 
 int enable(void*, const char* id, int on) {
-    return id &&
-           change([&](std::string* error) { return manager().set_enabled(id, on != 0, error); });
+    return id && change_selection(
+                     [&](std::string* error) { return manager().set_enabled(id, on != 0, error); });
 }
 
 int select(void*, const char* id, const char* version) {
-    return id && version &&
-           change([&](std::string* error) { return manager().select_version(id, version, error); });
+    return id && version && change_selection([&](std::string* error) {
+               return manager().select_version(id, version, error);
+           });
 }
 
 int set_option(void*, const char* id, const char* option, const char* value) {
-    return id && option && value && change([&](std::string* error) {
+    return id && option && value && change_selection([&](std::string* error) {
                return manager().set_option(id, option, value, error);
            });
 }
@@ -365,8 +348,8 @@ int feature_option_get(void*, const char* id, const char* feature, int index,
     if (!package || !out) {
         return 0;
     }
-    const std::vector<const ModOption*> options = options_of(*package, feature);
-    const ModOption* const* option = at(options, index);
+    const auto options = options_of(*package, feature);
+    const auto* option = at(options, index);
     return option ? fill_option(*package, **option, out) : 0;
 }
 
@@ -386,15 +369,8 @@ int feature_set_option(void*, const char* id, const char* feature, const char* o
 }
 
 int feature_set_quick(void*, const char* id, const char* feature, int show) {
-    std::string error;
-    if (!id || !feature) {
-        return 0;
-    }
-    if (!manager().set_quick_visible(id, feature, show != 0, &error)) {
-        runtime_mods().last_error = error;
-        return 0;
-    }
-    return 1;
+    return id && feature &&
+           manager().set_quick_visible(id, feature, show != 0, &runtime_mods().last_error);
 }
 
 int diagnostic_count(void*, const char* id, const char* feature) {
@@ -410,7 +386,7 @@ int diagnostic_get(void*, const char* id, const char* feature, int index,
     if (!at(found, index)) {
         return 0;
     }
-    const ModProblem& problem = **at(found, index);
+    const ModProblem& problem = *found[size_t(index)];
     const bool own = is_about(problem.package, problem.feature, id, feature);
     fill_problem(problem, out);
     put(out->resource, problem.code);
@@ -458,12 +434,9 @@ int feature_resource_get(void*, const char* id, const char* feature, int index,
     if (!at(found, index) || !out) {
         return 0;
     }
-    const ModResource& resource = **at(found, index);
+    const ModResource& resource = *found[size_t(index)];
     const std::filesystem::path path = manager().feature_resource_path(id, feature, resource.id);
-    std::error_code code;
-    const bool present =
-        !path.empty() && (resource.is_folder() ? std::filesystem::is_directory(path, code)
-                                               : std::filesystem::is_regular_file(path, code));
+    const bool present = !path.empty() && (resource.is_folder() ? is_folder(path) : is_file(path));
     *out = {};
     put(out->id, resource.id);
     put(out->label, resource.label);
@@ -513,7 +486,7 @@ int feature_resource_set_path(void*, const char* id, const char* feature, const 
     if (!id || !feature || !resource || !path) {
         return 0;
     }
-    return change([&](std::string* error) {
+    return change_selection([&](std::string* error) {
         std::string place = path;
         const ModPackageRef package = package_named(id);
         const ModResource* declared =

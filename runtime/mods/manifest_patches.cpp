@@ -380,10 +380,7 @@ void read_manifest_derived_discs(const TomlTable& manifest, ModPackage& package)
         demand(disc.output_size >= 1, "derived_disc output_size must be positive");
         disc.conditions = read_conditions(entry, package, package.features[0].id, "derived_disc");
         disc.patch = package.folder / patch;
-        std::error_code code;
-        if (!std::filesystem::is_regular_file(disc.patch, code)) {
-            throw std::runtime_error("derived_disc patch asset is missing: " + patch);
-        }
+        demand(is_file(disc.patch), "derived_disc patch asset is missing: " + patch);
         package.derived_discs.push_back(disc);
     }
 }

@@ -455,10 +455,9 @@ int psx_mod_current_resource_bytes(const char* id, const uint8_t** bytes, uint64
 
 int psx_mod_current_resource_path(const char* id, char* path, uint32_t capacity) {
     const ModResolution::Resource* resource = current_resource(id);
-    const std::string text = resource ? resource->path.string() : "";
-    const bool fits = !text.empty() && path && text.size() < capacity;
-    copy_text(path, capacity, fits ? text : "");
-    return fits;
+    copy_text(path, capacity, "");
+    return resource && !resource->path.empty() &&
+           copy_whole_text(path, capacity, resource->path.string());
 }
 
 int psx_mod_append_disc_extent(const char* id, uint64_t offset, uint32_t sectors,

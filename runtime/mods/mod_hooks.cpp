@@ -135,27 +135,17 @@ bool run_entry_hook(const ActiveFunctionEntryHook& hook, CPUState* cpu, uint32_t
     });
 }
 
-uint32_t peek_word(uint32_t address) {
-    uint32_t word = 0;
-    psx_peek_word(address & ~3u, &word);
-    return word;
-}
-uint32_t peek_half(uint32_t address) {
-    return peek_word(address) >> (8 * (address & 2)) & 0xFFFF;
-}
-uint32_t peek_byte(uint32_t address) {
-    return peek_word(address) >> (8 * (address & 3)) & 0xFF;
-}
-void drop_write(uint32_t, uint32_t) {}
-
-// The plugin may look at the game, but whatever it does to the CPU or to memory is lost.
+// The plugin may look at the game, but whatever it does to the CPU or to memory is lost: inside a
+// host output scope, these reads have no side effects, and these writes do nothing.
 void run_host_output_hook(const ActiveFunctionEntryHook& hook, const CPUState* cpu,
                           uint32_t address) {
     CPUState sandbox = *cpu;
-    sandbox.read32 = peek_word;
-    sandbox.read16 = peek_half;
-    sandbox.read8 = peek_byte;
-    sandbox.write32 = sandbox.write16 = sandbox.write8 = drop_write;
+    sandbox.read32 = psx_mod_read_word;
+    sandbox.read16 = psx_mod_read_half;
+    sandbox.read8 = psx_mod_read_byte;
+    sandbox.write32 = psx_mod_write_word;
+    sandbox.write16 = psx_mod_write_half;
+    sandbox.write8 = psx_mod_write_byte;
     armed().host_output_depth++;
     call_plugin_in_guest(hook.plugin, &sandbox, [&] { hook.entry(&sandbox, address); });
     armed().host_output_depth--;
@@ -165,7 +155,7 @@ void run_host_output_hook(const ActiveFunctionEntryHook& hook, const CPUState* c
 bool netplay_hooks_run() {
     static const bool offline = [] {
         const char* text = environment_text("PSX_GAME_FILTER_OFFLINE_PROBE");
-        return text && std::string(text) == "1";
+        return text && std::string_view(text) == "1";
     }();
     return offline || psx_netplay_active();
 }

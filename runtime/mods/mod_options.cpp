@@ -60,21 +60,6 @@ bool any_plugin_of(const char* package, const char* feature, Visit visit) {
     return false;
 }
 
-// The text whole, or nothing.
-int give_text(const std::string& text, char* to, uint32_t capacity) {
-    if (text.empty() || !to || capacity <= text.size()) {
-        return 0;
-    }
-    copy_text(to, capacity, text);
-    return 1;
-}
-
-void clear_text(char* text, uint32_t capacity) {
-    if (text && capacity) {
-        *text = '\0';
-    }
-}
-
 std::map<std::pair<std::string, std::string>, TexturePackVerdict>& verdicts() {
     static std::map<std::pair<std::string, std::string>, TexturePackVerdict> known;
     return known;
@@ -144,9 +129,10 @@ void resolve_preview() {
 
 int change_selection(const std::function<bool(std::string* error)>& change) {
     RuntimeMods& mods = runtime_mods();
-    std::string error;
-    if (!change(&error) || !mods.package_manager.save_state(&error)) {
-        mods.last_error = error;
+    const bool changed =
+        change(&mods.last_error) && mods.package_manager.save_state(&mods.last_error);
+    mods.selection_generation++;
+    if (!changed) {
         return 0;
     }
     resolve_preview();
@@ -158,18 +144,11 @@ int feature_enable_impl(const char* package, const char* feature, int enable) {
     if (!package || !feature) {
         return 0;
     }
-    RuntimeMods& mods = runtime_mods();
-    mods.selection_generation++;
     return change_selection([&](std::string* error) {
-        ModPackageManager& manager = mods.package_manager;
+        ModPackageManager& manager = runtime_mods().package_manager;
         const ModPackageRef selected = manager.selected_package(package);
-        if (enable && selected && !texture_install_check(*selected, feature, error, false)) {
-            return false;
-        }
-        const ModFeature* found = selected ? find_feature(*selected, feature) : nullptr;
-        return found && found->legacy
-                   ? manager.set_enabled(package, enable != 0, error)
-                   : manager.set_feature_enabled(package, feature, enable != 0, error);
+        return !(enable && selected && !texture_install_check(*selected, feature, error, false)) &&
+               manager.switch_feature(package, feature, enable != 0, error);
     });
 }
 
@@ -178,10 +157,8 @@ int feature_set_option_impl(const char* package, const char* feature, const char
     if (!package || !feature || !option || !value) {
         return 0;
     }
-    RuntimeMods& mods = runtime_mods();
-    mods.selection_generation++;
     return change_selection([&](std::string* error) {
-        ModPackageManager& manager = mods.package_manager;
+        ModPackageManager& manager = runtime_mods().package_manager;
         const ModPackageRef selected = manager.selected_package(package);
         const bool needs_pack =
             std::string(option) == "replacements" && std::string(value) == "true";
@@ -259,23 +236,22 @@ int psx_mod_set_option_live(const char* package, const char* feature, const char
 
 int psx_mod_option_value(const char* package, const char* feature, const char* option, char* value,
                          uint32_t capacity) {
-    clear_text(value, capacity);
+    copy_text(value, capacity, "");
     if (!package || !feature || !option || !plan_in_force()) {
         return 0;
     }
-    const auto live = live_options().find(live_option_key(package, feature, option));
-    if (live != live_options().end()) {
-        return give_text(live->second, value, capacity);
-    }
     const RuntimeMods& mods = runtime_mods();
-    return give_text(
-        mods.package_manager.feature_option_value(mods.committed_plan, package, feature, option),
-        value, capacity);
+    const auto live = live_options().find(live_option_key(package, feature, option));
+    const std::string text = live != live_options().end()
+                                 ? live->second
+                                 : mods.package_manager.feature_option_value(
+                                       mods.committed_plan, package, feature, option);
+    return !text.empty() && copy_whole_text(value, capacity, text);
 }
 
 int psx_mod_current_option_value(const char* option, char* value, int capacity) {
     const uint32_t size = capacity > 0 ? uint32_t(capacity) : 0;
-    clear_text(value, size);
+    copy_text(value, size, "");
     const ModResolution::Plugin* plugin = runtime_mods().active_plugin;
     return plugin && psx_mod_option_value(plugin->package.c_str(), plugin->feature.c_str(), option,
                                           value, size);

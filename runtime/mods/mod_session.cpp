@@ -58,15 +58,6 @@ std::string folder_word(const std::string& game_id) {
     return word;
 }
 
-bool targets_game(const ModPackage& package, const std::string& game_id) {
-    for (const ModTarget& target : package.targets) {
-        if (target.game_id == game_id || target.game_id == "*") {
-            return true;
-        }
-    }
-    return false;
-}
-
 // Texture mods whose folder the player has not chosen find one in the mods folder.
 void offer_texture_folder(const ModPackage& package, const std::string& feature) {
     ModPackageManager& manager = runtime_mods().package_manager;
@@ -92,14 +83,9 @@ void offer_texture_folder(const ModPackage& package, const std::string& feature)
 }
 
 void offer_texture_folders() {
-    const ModPackageManager& manager = runtime_mods().package_manager;
-    for (const auto& [id, versions] : manager.catalog) {
-        const ModPackageRef package = manager.selected_package(id);
-        if (!package || !targets_game(*package, runtime_mods().game_id)) {
-            continue;
-        }
+    for (const ModPackageRef& package : runtime_mods().package_manager.selected_packages()) {
         for (const ModPlugin& plugin : package->plugins) {
-            if (plugin.id == "psx.hd-textures") {
+            if (plugin.id == "psx.hd-textures" && targets_game(*package, runtime_mods().game_id)) {
                 offer_texture_folder(*package, plugin.feature);
             }
         }
@@ -192,12 +178,14 @@ void mod_runtime_initialize(const fs::path& root, const std::string& game_id, ui
     mods.initialized = true;
 }
 
-bool measured_disc_digest(const fs::path& disc, std::string* digest, std::string* error) {
+bool measure_disc(const fs::path& disc, std::string* error) {
     HostLaunchTimingScope timing(HostLaunchStage::DISC_HASH);
+    RuntimeMods& mods = runtime_mods();
     if (!disc.empty()) {
         psx_mod_counter_add("startup.disc_hash", 1);
     }
-    const bool measured = disc_content_sha256(disc, digest, error);
+    mods.base_disc_path = disc;
+    const bool measured = disc_content_sha256(disc, &mods.disc_digest, error);
     if (measured) {
         timing.mark_ok();
     }
@@ -258,10 +246,7 @@ bool mod_runtime_commit(const fs::path& disc, std::string* error, bool persist) 
         return false;
     }
     if (!persist || disc != mods.base_disc_path) {
-        if (!measured_disc_digest(disc, &mods.disc_digest, nullptr)) {
-            mods.disc_digest.clear();
-        }
-        mods.base_disc_path = disc;
+        measure_disc(disc, nullptr);
     }
     ModProblems problems;
     if (!prepare_resources(disc, problems, error)) {

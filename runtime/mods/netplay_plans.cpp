@@ -7,7 +7,6 @@
 #include <set>
 #include <string_view>
 
-#include "guest/function_overrides.h"
 #include "mods/manifest_values.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
@@ -85,24 +84,11 @@ bool feat_csv_apply_options(ModPackageManager& manager, const std::string& packa
             return mod_failure(error, name + ": malformed option in netplay mod plan");
         }
         const std::string option(setting.substr(0, tilde)), value(setting.substr(tilde + 1));
-        std::string reason;
-        return manager.set_feature_option(package, feature, option, value, &reason) ||
-               mod_failure(error, !reason.empty()
-                                      ? reason
-                                      : name + ": unsupported netplay option " + option);
+        return manager.set_feature_option(package, feature, option, value, error);
     });
 }
 
 // ---- The host's offer ---------------------------------------------------------------------------
-
-const PsxLobbyMod* find_offered(const PsxLobbyMatchCaps& offer, const std::string& package) {
-    for (int32_t i = 0; i < std::min<int32_t>(offer.mod_count, std::size(offer.mods)); ++i) {
-        if (offer.mods[i].package_id == package) {
-            return &offer.mods[i];
-        }
-    }
-    return nullptr;
-}
 
 std::vector<const PsxLobbyMod*> offered_mods(const PsxLobbyMatchCaps& offer) {
     std::vector<const PsxLobbyMod*> offered;
@@ -118,23 +104,20 @@ std::vector<const PsxLobbyMod*> offered_mods(const PsxLobbyMatchCaps& offer) {
 // anything was left to do: switching one feature may switch others.
 bool align_with_offer(const PsxLobbyMatchCaps& offer, bool& changed, std::string* error) {
     ModPackageManager& manager = mods().package_manager;
-    for (const auto& [id, versions] : manager.catalog) {
-        const ModPackageRef package = manager.selected_package(id);
-        const PsxLobbyMod* offered = find_offered(offer, id);
-        if (!package) {
-            continue;
-        }
+    const std::vector<const PsxLobbyMod*> all_offered = offered_mods(offer);
+    for (const ModPackageRef& package : manager.selected_packages()) {
+        const std::string& id = package->id;
+        const auto offered = std::ranges::find_if(
+            all_offered, [&](const PsxLobbyMod* entry) { return entry->package_id == id; });
         for (const ModFeature& feature : package->features) {
             const bool wanted =
-                offered && (package->is_legacy() || feat_csv_wants(offered->features, feature.id));
+                offered != all_offered.end() &&
+                (feature.legacy || feat_csv_wants((*offered)->features, feature.id));
             if (feature.host_only || wanted == manager.feature_enabled(id, feature.id)) {
                 continue;
             }
             changed = true;
-            const bool switched = package->is_legacy()
-                                      ? manager.set_enabled(id, wanted, error)
-                                      : manager.set_feature_enabled(id, feature.id, wanted, error);
-            if (wanted && !switched) {
+            if (!manager.switch_feature(id, feature.id, wanted, error) && wanted) {
                 return false;
             }
         }
@@ -178,11 +161,9 @@ bool follow_entry(const PsxLobbyMod& offered, std::string* error) {
 bool follow_offer(const PsxLobbyMatchCaps& offer, std::string* error) {
     constexpr int MOST_WALKS = 8;
     for (const PsxLobbyMod* offered : offered_mods(offer)) {
-        const std::string id = offered->package_id, version = offered->version;
-        std::string reason;
-        if (!version.empty() && !mods().package_manager.select_version(id, version, &reason)) {
-            return mod_failure(error,
-                               !reason.empty() ? reason : id + " " + version + " is not installed");
+        if (*offered->version &&
+            !mods().package_manager.select_version(offered->package_id, offered->version, error)) {
+            return false;
         }
     }
     bool changed = true;
@@ -249,15 +230,6 @@ ModResolution resolve(const ModPackageManager& manager) {
     return manager.resolve(mods().game_id, mods().exe_digest, mods().disc_digest, false);
 }
 
-void measure(const fs::path& disc) {
-    if (disc != mods().base_disc_path) {
-        if (!measured_disc_digest(disc, &mods().disc_digest, nullptr)) {
-            mods().disc_digest.clear();
-        }
-        mods().base_disc_path = disc;
-    }
-}
-
 // The match runs without them when that fails. `only_host`: of the features that others don't
 // notice, just those that leave the game itself alone, too.
 void commit_netplay_own_features(const fs::path& disc, bool only_host) {
@@ -265,7 +237,9 @@ void commit_netplay_own_features(const fs::path& disc, bool only_host) {
     if (!mods().initialized) {
         return;
     }
-    measure(disc);
+    if (disc != mods().base_disc_path) {
+        measure_disc(disc, nullptr);
+    }
     std::set<std::string> kept =
         mod_runtime_netplay_view_features(mods().package_manager.resolve_sound_part(
             mods().game_id, mods().exe_digest, mods().disc_digest, false));
@@ -276,13 +250,10 @@ void commit_netplay_own_features(const fs::path& disc, bool only_host) {
         return;
     }
     ModPackageManager manager = mods().package_manager;
-    for (const auto& [id, versions] : manager.catalog) {
-        const ModPackageRef package = manager.selected_package(id);
-        for (const ModFeature& feature : package ? package->features : std::vector<ModFeature>()) {
-            if (!feature.legacy && !kept.contains(id + "/" + feature.id)) {
-                ModFeatureSelection& selection = manager.selections[id].features[feature.id];
-                selection.enabled = false;
-                selection.enabled_set = true;
+    for (const ModPackageRef& package : manager.selected_packages()) {
+        for (const ModFeature& feature : package->features) {
+            if (!feature.legacy && !kept.contains(package->id + "/" + feature.id)) {
+                manager.selections[package->id].features[feature.id].set_enabled(false);
             }
         }
     }
@@ -382,8 +353,7 @@ bool prepare_title_loading(const PSXModNetplayProfile& profile, const PsxLobbyMa
         }
     }
     enabled = manager.feature_enabled(id, feature);
-    mods().base_disc_path = disc;
-    if (!measured_disc_digest(disc, &mods().disc_digest, error)) {
+    if (!measure_disc(disc, error)) {
         return false;
     }
     const ModResolution plan = resolve(manager);
@@ -430,15 +400,10 @@ void forget_local_selection() {
 
 ModPackageManager title_loading_selection(const ModPackageManager& catalog) {
     ModPackageManager manager = catalog;
-    for (const auto& [id, versions] : catalog.catalog) {
-        const ModPackageRef package = catalog.selected_package(id);
-        if (!package) {
-            continue;
-        }
+    for (const ModPackageRef& package : catalog.selected_packages()) {
         for (const ModFeature& feature : package->features) {
-            if (!psx_mod_netplay_loading_feature(id.c_str(), feature.id.c_str())) {
-                package->is_legacy() ? manager.set_enabled(id, false, nullptr)
-                                     : manager.set_feature_enabled(id, feature.id, false, nullptr);
+            if (!psx_mod_netplay_loading_feature(package->id.c_str(), feature.id.c_str())) {
+                manager.switch_feature(package->id, feature.id, false, nullptr);
             }
         }
     }
@@ -452,9 +417,7 @@ std::string mod_runtime_plan_fingerprint_portable(const fs::path& disc, std::str
     ModPackageManager manager = mods().package_manager;
     const PSXModNetplayProfile* profile = psx_mod_netplay_profile();
     if (profile && profile->loading_plugin) {
-        mods().base_disc_path = disc;
-        mods().disc_digest.clear();
-        if (!measured_disc_digest(disc, &mods().disc_digest, error)) {
+        if (!measure_disc(disc, error)) {
             return {};
         }
         manager = title_loading_selection(manager);
@@ -489,10 +452,7 @@ bool mod_runtime_clear_for_netplay(std::string* error) {
     mods().selection_generation++;
     if (mods().initialized) {
         drop_plan();
-        func_override_reset_package_armed();
-        for (FunctionOverridePlugin& override : function_override_plugins()) {
-            override.armed = false;
-        }
+        disarm_overrides();
         std::puts("tessarune: mods cleared for netplay (vanilla session)");
     }
     if (error) {

@@ -29,12 +29,9 @@ using ModPlanCheck = std::function<void(ModResolution& plan)>;
 
 class ModPackageManager {
   public:
-    using Catalog = std::map<std::string, std::map<std::string, ModPackageRef>>;
-
     explicit ModPackageManager(std::filesystem::path mods_root = {}) : root(std::move(mods_root)) {}
 
-    // By package id, then by version text: 1.10.0 stands before 1.9.0.
-    Catalog catalog;
+    ModCatalog catalog;
 
     // May name packages, versions and features that are not installed; they are kept.
     ModSelections selections;
@@ -85,9 +82,12 @@ class ModPackageManager {
 
     // The selected version, or the newest where that one is not installed; null without any.
     ModPackageRef selected_package(const std::string& package) const;
+    std::vector<ModPackageRef> selected_packages() const;  // of every package, by id
     const ModFeature* selected_feature(const std::string& package,
                                        const std::string& feature) const;
-    const ModSelection& selection_of(const std::string& package) const;  // or an empty one
+    const ModSelection& selection_of(const std::string& package) const {
+        return TessaruneV4::selection_of(selections, package);
+    }
 
     bool feature_enabled(const std::string& package, const std::string& feature) const;
     bool feature_implicitly_enabled(const std::string& package, const std::string& feature) const;
@@ -105,6 +105,9 @@ class ModPackageManager {
                     std::string* error);
     bool set_feature_enabled(const std::string& package, const std::string& feature, bool enabled,
                              std::string* error);
+    // The same for whoever lists features: a legacy package is switched as a whole.
+    bool switch_feature(const std::string& package, const std::string& feature, bool enabled,
+                        std::string* error);
     bool set_feature_option(const std::string& package, const std::string& feature,
                             const std::string& option, const std::string& value,
                             std::string* error);
@@ -163,7 +166,10 @@ class ModPackageManager {
                                      const ModPlanCheck& check = {}, ModProblems known = {}) const;
 };
 
-// Whether the package is made for a game. A null digest: which disc it will be is not known yet.
+// Whether the package is made for a game, in any edition.
+bool targets_game(const ModPackage& package, const std::string& game_id);
+
+// The same for one executable and one disc. A null digest: which disc it will be is not known yet.
 bool package_is_for(const ModPackage& package, const std::string& game_id,
                     const std::string& exe_sha256, const std::string* disc_sha256);
 

@@ -62,10 +62,10 @@ fs::path ModPackageManager::feature_resource_path(const std::string& package,
         return bound->second;
     }
     // Another package may have been given the file before it was shared.
-    for (const auto& [id, versions] : catalog) {
-        const ModPackageRef other = selections.contains(id) ? selected_package(id) : nullptr;
-        for (const ModResource& candidate : other ? other->resources : std::vector<ModResource>()) {
-            if (candidate.shared_source == declared->shared_source) {
+    for (const ModPackageRef& other : selected_packages()) {
+        for (const ModResource& candidate : other->resources) {
+            if (selections.contains(other->id) &&
+                candidate.shared_source == declared->shared_source) {
                 if (const fs::path path = path_in(*other, candidate.feature, candidate.id);
                     !path.empty()) {
                     return path;
@@ -151,13 +151,13 @@ struct Preparation {
     }
 };
 
+}  // namespace
+
 bool targets_game(const ModPackage& package, const std::string& game_id) {
     return std::ranges::any_of(package.targets, [&](const ModTarget& t) {
         return t.game_id == "*" || t.game_id == game_id;
     });
 }
-
-}  // namespace
 
 bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::path& disc,
                                           const fs::path& cache_dir, ModProblems& problems,
@@ -182,14 +182,11 @@ bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::
         }
     };
     try {
-        for (const auto& [id, versions] : catalog) {
-            const ModPackageRef package = selected_package(id);
-            if (!package || package->prepare.empty() || !targets_game(*package, game_id)) {
+        for (const ModPackageRef& package : selected_packages()) {
+            if (package->prepare.empty() || !targets_game(*package, game_id)) {
                 continue;
             }
-            const auto stored = effective.find(id);
-            const ModSelection selection =
-                stored == effective.end() ? ModSelection() : stored->second;
+            const ModSelection& selection = TessaruneV4::selection_of(effective, package->id);
             for (const ModFeature& feature : package->features) {
                 if (!feature_enabled_under(*package, selection, feature.id)) {
                     continue;
@@ -197,7 +194,7 @@ bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::
                 try {
                     prepare(package, selection, feature);
                 } catch (const std::exception& fault) {
-                    problems.push_back({id, feature.id, fault.what(), fault.what()});
+                    problems.push_back({package->id, feature.id, fault.what(), fault.what()});
                 }
             }
         }

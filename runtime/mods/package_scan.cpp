@@ -240,26 +240,16 @@ bool ModPackageManager::scan() {
 
 namespace {
 
-bool has_enabled_feature(const ModPackage& package, const ModSelection& selection) {
-    return std::ranges::any_of(package.features, [&](const ModFeature& f) {
-        return feature_enabled_under(package, selection, f.id);
-    });
-}
-
 // What still uses this version; empty when nothing does.
 std::string user_of(const ModPackageManager& manager, const std::string& id,
                     const std::string& version) {
     constexpr const char* REQUIRED = "cannot remove a version required by ";
     std::vector<ModResolution::ImplicitFeature> implicit;
     const ModSelections selections = manager.effective_selections(&implicit, nullptr);
-    const auto active = [&](const std::string& package) -> ModPackageRef {
-        const auto versions = manager.catalog.find(package);
-        const auto stored = selections.find(package);
-        const ModSelection selection = stored == selections.end() ? ModSelection() : stored->second;
-        const ModPackageRef selected = versions == manager.catalog.end()
-                                           ? nullptr
-                                           : find_selected(versions->second, selection);
-        return selected && has_enabled_feature(*selected, selection) ? selected : nullptr;
+    const auto active = [&](const std::string& package) {
+        const ModSelection& selection = selection_of(selections, package);
+        const ModPackageRef selected = find_selected(manager.catalog, package, selection);
+        return selected && any_feature_enabled(*selected, selection) ? selected : nullptr;
     };
     if (const ModPackageRef own = active(id); own && own->version == version) {
         for (const ModResolution::ImplicitFeature& feature : implicit) {
@@ -291,12 +281,11 @@ bool ModPackageManager::remove_version(const std::string& package, const std::st
         return mod_failure(error, user);
     }
     const auto versions = catalog.find(package);
-    const auto found = versions == catalog.end() ? decltype(versions->second.end())()
-                                                 : versions->second.find(version);
-    if (versions == catalog.end() || found == versions->second.end()) {
+    if (versions == catalog.end() || !versions->second.contains(version)) {
         return mod_failure(error, "package version is not installed");
     }
-    if (found->second->origin == ModPackageOrigin::BUNDLED) {
+    const ModPackageRef removed = versions->second[version];
+    if (removed->origin == ModPackageOrigin::BUNDLED) {
         return mod_failure(error, "cannot remove a bundled package; it ships with the game");
     }
     // Out of the catalog in one step, so that a half-deleted package is never found there.
@@ -305,13 +294,13 @@ bool ModPackageManager::remove_version(const std::string& package, const std::st
     fs::remove_all(bin, code);
     fs::create_directories(bin.parent_path(), code);
     if (!code) {
-        fs::rename(found->second->folder, bin, code);
+        fs::rename(removed->folder, bin, code);
     }
     if (code) {
         return mod_failure(error, "cannot remove package version: " + code.message());
     }
     fs::remove_all(bin, code);
-    versions->second.erase(found);
+    versions->second.erase(version);
     if (versions->second.empty()) {
         catalog.erase(versions);
     }

@@ -1,5 +1,6 @@
 // The player's selection in the package manager: reading it, and changing it so that no change
 // leaves a package with constraints that don't hold.
+#include <algorithm>
 #include <filesystem>
 #include <set>
 
@@ -10,16 +11,18 @@ namespace TessaruneV4 {
 
 // ---- Reading ----------------------------------------------------------------------------------
 
-const ModSelection& ModPackageManager::selection_of(const std::string& package) const {
-    static const ModSelection none;
-    const auto found = selections.find(package);
-    return found == selections.end() ? none : found->second;
+ModPackageRef ModPackageManager::selected_package(const std::string& package) const {
+    return find_selected(catalog, package, selection_of(package));
 }
 
-ModPackageRef ModPackageManager::selected_package(const std::string& package) const {
-    const auto versions = catalog.find(package);
-    return versions == catalog.end() ? nullptr
-                                     : find_selected(versions->second, selection_of(package));
+std::vector<ModPackageRef> ModPackageManager::selected_packages() const {
+    std::vector<ModPackageRef> packages;
+    for (const auto& [id, versions] : catalog) {
+        if (ModPackageRef package = selected_package(id)) {
+            packages.push_back(std::move(package));
+        }
+    }
+    return packages;
 }
 
 const ModFeature* ModPackageManager::selected_feature(const std::string& package,
@@ -41,12 +44,9 @@ bool ModPackageManager::feature_implicitly_enabled(const std::string& package,
     }
     std::vector<ModResolution::ImplicitFeature> implicit;
     effective_selections(&implicit, nullptr);
-    for (const ModResolution::ImplicitFeature& entry : implicit) {
-        if (entry.package == package && entry.feature == feature) {
-            return true;
-        }
-    }
-    return false;
+    return std::ranges::any_of(implicit, [&](const ModResolution::ImplicitFeature& entry) {
+        return entry.package == package && entry.feature == feature;
+    });
 }
 
 std::string ModPackageManager::feature_option_value(const std::string& package,
@@ -62,19 +62,14 @@ std::string ModPackageManager::feature_option_value(const ModResolution& plan,
                                                     const std::string& feature,
                                                     const std::string& option) const {
     const ModPackageRef selected = selected_package(package);
-    const auto found = plan.selections.find(package);
-    return selected
-               ? effective_option_value(
-                     *selected, found == plan.selections.end() ? ModSelection() : found->second,
-                     feature, option)
-               : "";
+    const ModSelection& selection = TessaruneV4::selection_of(plan.selections, package);
+    return selected ? effective_option_value(*selected, selection, feature, option) : "";
 }
 
 std::vector<std::string> ModPackageManager::dormant_selections() const {
     std::vector<std::string> dormant;
     for (const auto& [id, selection] : selections) {
-        const auto versions = catalog.find(id);
-        if (versions == catalog.end() || versions->second.empty()) {
+        if (!selected_package(id)) {
             dormant.push_back(id);
         }
     }
@@ -159,12 +154,18 @@ bool ModPackageManager::set_feature_enabled(const std::string& package, const st
     if (enabled && !apply_feature_requirements(*selected, changed, feature, error)) {
         return false;
     }
-    changed.features[feature].enabled = enabled;
-    changed.features[feature].enabled_set = true;
+    changed.features[feature].set_enabled(enabled);
     if (!enabled) {
         cascade_unsatisfied_feature_requirements(*selected, changed);
     }
     return accept_selection(*this, *selected, feature, std::move(changed), error);
+}
+
+bool ModPackageManager::switch_feature(const std::string& package, const std::string& feature,
+                                       bool enabled, std::string* error) {
+    const ModFeature* declared = selected_feature(package, feature);
+    return declared && declared->legacy ? set_enabled(package, enabled, error)
+                                        : set_feature_enabled(package, feature, enabled, error);
 }
 
 bool ModPackageManager::set_feature_option(const std::string& package, const std::string& feature,
@@ -197,11 +198,10 @@ bool ModPackageManager::set_feature_resource_path(const std::string& package,
     if (path.empty()) {
         return mod_failure(error, "resource path is empty");
     }
-    std::error_code code;
-    if (declared->is_folder() && !std::filesystem::is_directory(path, code)) {
+    if (declared->is_folder() && !is_folder(path)) {
         return mod_failure(error, "selected resource path is not a directory");
     }
-    if (!declared->is_folder() && !std::filesystem::is_regular_file(path, code)) {
+    if (!declared->is_folder() && !is_file(path)) {
         return mod_failure(error, "selected resource path is not a file");
     }
     if (declared->shared_source.empty()) {
@@ -249,17 +249,15 @@ struct Refusal {
 
 // Why the requirement cannot be met. When it is, `switched_on` tells whether that took a change of
 // the selections.
-Refusal meet_requirement(const ModPackageManager::Catalog& catalog, ModSelections& selections,
+Refusal meet_requirement(const ModCatalog& catalog, ModSelections& selections,
                          const ModFeatureRequirement& requirement, bool& switched_on) {
     const std::string& id = requirement.package;
-    const auto versions = catalog.find(id);
-    if (versions == catalog.end() || versions->second.empty()) {
+    ModSelection selection = selection_of(selections, id);
+    const ModPackageRef package = find_selected(catalog, id, selection);
+    if (!package) {
         return {"package " + id + " is not in this build's mod catalog",
                 "needs the mod " + id + ", which isn't there"};
     }
-    const auto stored = selections.find(id);
-    ModSelection selection = stored == selections.end() ? ModSelection() : stored->second;
-    const ModPackageRef package = find_selected(versions->second, selection);
     const std::string name = id + " " + package->version;
     const std::string other_version = "needs another version of " + mod_title(*package, "");
     if (!version_satisfies(package->version, requirement.version)) {
@@ -274,8 +272,7 @@ Refusal meet_requirement(const ModPackageManager::Catalog& catalog, ModSelection
     if (feature_enabled_under(*package, selection, wanted)) {
         return {};
     }
-    selection.features[wanted].enabled = true;
-    selection.features[wanted].enabled_set = true;
+    selection.features[wanted].set_enabled(true);
     std::string reason;
     if (!apply_feature_requirements(*package, selection, wanted, &reason)) {
         return {reason, reason};
@@ -295,10 +292,8 @@ ModSelections ModPackageManager::effective_selections(
     for (bool changed = true; changed;) {
         changed = false;
         for (const auto& [id, versions] : catalog) {
-            const auto stored = effective.find(id);
-            const ModSelection selection =
-                stored == effective.end() ? ModSelection() : stored->second;
-            const ModPackageRef package = find_selected(versions, selection);
+            const ModSelection selection = TessaruneV4::selection_of(effective, id);
+            const ModPackageRef package = find_selected(catalog, id, selection);
             if (!package) {
                 continue;
             }
@@ -352,19 +347,13 @@ ModProblems ModPackageManager::replaced_choices() const {
                 continue;
             }
             any = true;
-            const auto stored = selection.features.find(feature.id);
-            const std::map<std::string, std::string>* values = feature.legacy ? &selection.values
-                                                               : stored != selection.features.end()
-                                                                   ? &stored->second.values
-                                                                   : nullptr;
             for (const ModOption& option : package->options) {
-                const auto value = values && option.feature == feature.id
-                                       ? values->find(option.id)
-                                       : std::map<std::string, std::string>::const_iterator();
-                if (values && option.feature == feature.id && value != values->end() &&
-                    !valid_option_value(option, value->second)) {
+                const std::string* stored = option.feature == feature.id
+                                                ? stored_option_value(selection, feature, option.id)
+                                                : nullptr;
+                if (stored && !valid_option_value(option, *stored)) {
                     report(*package, feature.id,
-                           option.label + " can't be " + value->second + " any more, so it is " +
+                           option.label + " can't be " + *stored + " any more, so it is " +
                                option.default_value);
                 }
             }

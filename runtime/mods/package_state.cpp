@@ -109,8 +109,7 @@ void read_feature(const TomlTable& entry, ModPackageManager& manager) {
     demand(valid_mod_id(package) && valid_mod_id(id), "invalid state feature identity");
     ModFeatureSelection feature;
     demand(entry.is_boolean("enabled"), "state feature 'enabled' must be true or false");
-    feature.enabled = entry.is_true("enabled");
-    feature.enabled_set = true;
+    feature.set_enabled(entry.is_true("enabled"));
     feature.values = read_values(entry, "state feature option values must be scalar");
     feature.resources = read_paths(entry.table("resources"), "invalid state feature resource id",
                                    "state feature resource paths must be strings");

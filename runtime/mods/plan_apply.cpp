@@ -193,19 +193,6 @@ bool reapply_after_load() {
     return true;
 }
 
-bool is_verified(const ModResolution::Resource& resource) {
-    return resource.bytes && resource.sha256.size() == 64;
-}
-
-bool plan_is_isolated() {
-    for (const ModPackageRef& package : runtime_mods().committed_plan.packages) {
-        if (package->save_compatibility == "isolated") {
-            return true;
-        }
-    }
-    return false;
-}
-
 std::string scope_with_immediates(const std::string& scope) {
     std::string text = "tessarune/fixed-immediates/v1\n" + scope + "\n";
     for (uint32_t group = 0; group < MOD_IMMEDIATE_GROUPS; ++group) {
@@ -219,7 +206,7 @@ std::string scope_with_immediates(const std::string& scope) {
 bool netplay_resources_verified(const std::vector<ModResolution::Resource>& resources,
                                 std::string* error) {
     for (const ModResolution::Resource& resource : resources) {
-        if (!is_verified(resource)) {
+        if (!resource.bytes || resource.sha256.size() != 64) {
             return mod_failure(error, resource.package + "/" + resource.feature +
                                           ": netplay requires a verified size and SHA-256 for "
                                           "resource " +
@@ -239,7 +226,9 @@ bool mod_runtime_savestate_scope(std::string* scope, std::string* error) {
         return mod_failure(error, "Save-state content plan has not been committed");
     }
     const ModResolution& plan = mods.committed_plan;
-    if (plan_is_isolated()) {
+    if (std::ranges::any_of(plan.packages, [](const ModPackageRef& package) {
+            return package->save_compatibility == "isolated";
+        })) {
         if (!plan.ok || !valid_sha256_text(plan.fingerprint) ||
             !netplay_resources_verified(plan.resources, nullptr)) {
             return mod_failure(error, "Isolated save states require a verified content plan");
@@ -334,10 +323,6 @@ int mod_runtime_snapshot_package_active(const char* package) {
     if (profile && psx_mod_netplay_is_active()) {
         return std::string_view(profile->package_id) == package;
     }
-    for (const ModPackageRef& active : mods.committed_plan.packages) {
-        if (active->id == package) {
-            return 1;
-        }
-    }
-    return 0;
+    return std::ranges::any_of(mods.committed_plan.packages,
+                               [=](const ModPackageRef& active) { return active->id == package; });
 }

@@ -18,7 +18,9 @@ struct PlanContext {
     const ModSelections& selections;
     bool skip_prepared_media;
 
-    const ModSelection& selection_of(const std::string& package) const;
+    const ModSelection& selection_of(const std::string& package) const {
+        return TessaruneV4::selection_of(selections, package);
+    }
 };
 
 void build_derived_discs(const PlanContext& context, const ModPackage& package,

@@ -20,10 +20,18 @@ void report(ModResolution& plan, const ModPackage& package, const std::string& f
         {package.id, feature, reason, package.id + "/" + feature + ": " + detail});
 }
 
-template <typename Entry>
-void sort_by_order(std::vector<const Entry*>& entries) {
-    std::ranges::stable_sort(entries,
-                             [](const Entry* a, const Entry* b) { return a->order < b->order; });
+// The entries that apply now and fulfil the condition, in the order that the package gives them.
+template <typename Entry, typename Condition>
+std::vector<const Entry*> in_order(const std::vector<Entry>& entries, const ModPackage& package,
+                                   const ModSelection& selection, Condition holds) {
+    std::vector<const Entry*> chosen;
+    for (const Entry& entry : entries) {
+        if (entry_applies(package, selection, entry) && holds(entry)) {
+            chosen.push_back(&entry);
+        }
+    }
+    std::ranges::stable_sort(chosen, {}, &Entry::order);
+    return chosen;
 }
 
 // Proven media of a resource; nothing, with the reason, when they cannot be had.
@@ -75,15 +83,10 @@ bool load_overlay(const PlanContext& context, const ModPackage& package, const M
 void build_overlays(const PlanContext& context, const ModPackage& package, ModResolution& plan) {
     const ModSelection& selection = context.selection_of(package.id);
     const bool skip_media = context.skip_prepared_media && !package.prepare.empty();
-    std::vector<const ModOverlay*> overlays;
-    for (const ModOverlay& overlay : package.overlays) {
-        if (!(skip_media && !overlay.resource.empty()) &&
-            entry_applies(package, selection, overlay) && other_feature_fits(context, overlay)) {
-            overlays.push_back(&overlay);
-        }
-    }
-    sort_by_order(overlays);
-    for (const ModOverlay* overlay : overlays) {
+    const auto is_there = [&](const ModOverlay& overlay) {
+        return !(skip_media && !overlay.resource.empty()) && other_feature_fits(context, overlay);
+    };
+    for (const ModOverlay* overlay : in_order(package.overlays, package, selection, is_there)) {
         Payload payload;
         std::string reason;
         if (load_overlay(context, package, *overlay, payload, reason) &&
@@ -104,14 +107,8 @@ void build_overlays(const PlanContext& context, const ModPackage& package, ModRe
 
 void build_plugins(const PlanContext& context, const ModPackage& package, ModResolution& plan) {
     const ModSelection& selection = context.selection_of(package.id);
-    std::vector<const ModPlugin*> plugins;
-    for (const ModPlugin& plugin : package.plugins) {
-        if (entry_applies(package, selection, plugin)) {
-            plugins.push_back(&plugin);
-        }
-    }
-    sort_by_order(plugins);
-    for (const ModPlugin* plugin : plugins) {
+    const auto any = [](const ModPlugin&) { return true; };
+    for (const ModPlugin* plugin : in_order(package.plugins, package, selection, any)) {
         if (!mod_plugin_registered(plugin->id)) {
             report(plan, package, plugin->feature, "needs a newer version of this program",
                    "trusted plugin is unavailable: " + plugin->id);
@@ -289,7 +286,7 @@ bool build_sparse(const PatchContext& context, Write& write, std::string& failed
 void build_derived_discs(const PlanContext& context, const ModPackage& package,
                          ModResolution& plan) {
     const ModSelection& selection = context.selection_of(package.id);
-    if (package.features.empty() || !package.features[0].legacy || !selection.enabled) {
+    if (!package.is_legacy() || !selection.enabled) {
         return;
     }
     for (const ModDerivedDisc& disc : package.derived_discs) {
@@ -303,16 +300,10 @@ void build_derived_discs(const PlanContext& context, const ModPackage& package,
 
 void build_writes(const PlanContext& context, const ModPackage& package, ModResolution& plan) {
     const ModSelection& selection = context.selection_of(package.id);
-    std::vector<const ModPatch*> patches;
-    for (const ModPatch& patch : package.patches) {
-        if (entry_applies(package, selection, patch) &&
-            integer_condition_holds({package, selection, patch})) {
-            patches.push_back(&patch);
-        }
-    }
-    std::ranges::stable_sort(
-        patches, [](const ModPatch* a, const ModPatch* b) { return a->order < b->order; });
-    for (const ModPatch* patch : patches) {
+    const auto holds = [&](const ModPatch& patch) {
+        return integer_condition_holds({package, selection, patch});
+    };
+    for (const ModPatch* patch : in_order(package.patches, package, selection, holds)) {
         const PatchContext one{package, selection, *patch};
         Write write{patch->target, uint64_t(patch->address), patch->expected, {}, {}, package.id,
                     patch->feature};
@@ -328,9 +319,8 @@ void build_writes(const PlanContext& context, const ModPackage& package, ModReso
         if (writes) {
             plan.writes.push_back(std::move(write));
         } else if (!failed.empty()) {
-            plan.problems.push_back(
-                {package.id, patch->feature, "cannot write one of its numbers into the game",
-                 package.id + "/" + patch->feature + ": could not encode " + failed});
+            report(plan, package, patch->feature, "cannot write one of its numbers into the game",
+                   "could not encode " + failed);
         }
     }
 }

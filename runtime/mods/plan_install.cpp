@@ -55,71 +55,46 @@ constexpr uint32_t RAW_BYTES = PS1::RAW_SECTOR_BYTES, USER_BYTES = PS1::SECTOR_B
 constexpr uint32_t USER_DATA_IN_RAW = 24;
 constexpr const char* OTHER_EDITION = "is made for another edition of this game";
 
-// Hashes what an overlay is about to cover; false with the reason.
-class StockRange {
-  public:
-    StockRange(const ModResolution::Overlay& overlay)
-        : raw_(overlay.target == ModPatchTarget::DISC_RAW),
-          sector_bytes_(raw_ ? RAW_BYTES : USER_BYTES),
-          begin_(overlay.offset),
-          end_(overlay.offset + overlay.data.size()) {
-        psx_sha256_init(&sha_);
-    }
+bool read_sector(PS1::ISOReader& disc, uint32_t lba, bool raw, uint8_t (&sector)[RAW_BYTES]) {
+    return raw ? disc.ReadRawSector(lba, sector) : disc.ReadSector(lba, sector);
+}
 
-    std::string digest() {
-        uint8_t bytes[PSX_SHA256_BYTES];
-        psx_sha256_final(&sha_, bytes);
-        return psx_sha256_text(bytes);
+// SHA-256 of what an overlay is about to cover, as the drive reads it, whichever files hold the
+// disc; empty with a reason.
+std::string stock_digest(const ModResolution::Overlay& overlay, std::string& reason) {
+    const fs::path& path = runtime_mods().base_disc_path;
+    const bool chd = equal_ignoring_case(path.extension().string(), ".chd");
+    const std::string kind = chd ? "CHD" : "image";
+    PS1::ISOReader disc;
+    if (!disc.Open(path)) {
+        reason = "cannot open stock " + kind + " range: " + path.string();
+        return {};
     }
-
-    // As the drive reads it, whichever files hold the disc.
-    bool hash(std::string& reason) {
-        const fs::path& path = runtime_mods().base_disc_path;
-        const bool chd = equal_ignoring_case(path.extension().string(), ".chd");
-        const std::string kind = chd ? "CHD" : "image";
-        PS1::ISOReader disc;
-        if (!disc.Open(path)) {
-            reason = "cannot open stock " + kind + " range: " + path.string();
-            return false;
+    PsxSha256 sha;
+    psx_sha256_init(&sha);
+    const bool raw = overlay.target == ModPatchTarget::DISC_RAW;
+    const uint64_t sector_bytes = raw ? RAW_BYTES : USER_BYTES;
+    const uint64_t end = overlay.offset + overlay.data.size();
+    for (uint64_t position = overlay.offset; position < end;) {
+        const uint64_t lba = position / sector_bytes, start = position % sector_bytes;
+        if (lba >= disc.GetSectorCount()) {
+            reason = "overlay expected range exceeds stock " + kind;
+            return {};
         }
-        return for_pieces([&](uint64_t position, uint32_t length) {
-            const uint64_t lba = position / sector_bytes_;
-            if (lba >= disc.GetSectorCount()) {
-                reason = "overlay expected range exceeds stock " + kind;
-                return false;
-            }
-            uint8_t sector[RAW_BYTES];
-            if (!(raw_ ? disc.ReadRawSector(uint32_t(lba), sector)
-                       : disc.ReadSector(uint32_t(lba), sector))) {
-                reason = chd ? "cannot decode stock CHD overlay range"
-                             : "cannot read stock image overlay range";
-                return false;
-            }
-            psx_sha256_update(&sha_, sector + position % sector_bytes_, length);
-            return true;
-        });
-    }
-
-  private:
-    // The range in pieces that lie in one sector each.
-    template <typename Piece>
-    bool for_pieces(Piece piece) {
-        for (uint64_t position = begin_; position < end_;) {
-            const uint64_t next =
-                std::min(end_, (position / sector_bytes_ + 1) * uint64_t(sector_bytes_));
-            if (!piece(position, uint32_t(next - position))) {
-                return false;
-            }
-            position = next;
+        uint8_t sector[RAW_BYTES];
+        if (!read_sector(disc, uint32_t(lba), raw, sector)) {
+            reason = chd ? "cannot decode stock CHD overlay range"
+                         : "cannot read stock image overlay range";
+            return {};
         }
-        return true;
+        const uint64_t length = std::min(end - position, sector_bytes - start);
+        psx_sha256_update(&sha, sector + start, length);
+        position += length;
     }
-
-    const bool raw_;
-    const uint32_t sector_bytes_;
-    const uint64_t begin_, end_;
-    PsxSha256 sha_;
-};
+    uint8_t digest[PSX_SHA256_BYTES];
+    psx_sha256_final(&sha, digest);
+    return psx_sha256_text(digest);
+}
 
 // ---- Expected bytes ----
 
@@ -136,7 +111,7 @@ void check_disc_writes(ModResolution& plan, PS1::ISOReader& disc) {
         const auto [raw, lba] = place;
         const size_t size = raw ? RAW_BYTES : USER_BYTES;
         uint8_t sector[RAW_BYTES];
-        if (!(raw ? disc.ReadRawSector(lba, sector) : disc.ReadSector(lba, sector))) {
+        if (!read_sector(disc, lba, raw, sector)) {
             continue;  // then the game cannot read it either
         }
         for (const Write* write : writes) {
@@ -244,9 +219,9 @@ void check_covered_ranges(ModResolution& plan) {
         if (overlay.expected_sha256.empty()) {
             continue;
         }
-        StockRange range(overlay);
         std::string detail;
-        if (range.hash(detail) && range.digest() != overlay.expected_sha256) {
+        const std::string digest = stock_digest(overlay, detail);
+        if (detail.empty() && digest != overlay.expected_sha256) {
             detail =
                 overlay.package + "/" + overlay.feature + ": stock overlay range checksum failed";
         }
@@ -277,8 +252,7 @@ fs::path cache_folder() {
 
 bool valid_cached_disc(const fs::path& path, const ModResolution::DerivedDisc& disc) {
     std::error_code error;
-    return fs::is_regular_file(path, error) && fs::file_size(path, error) == disc.output_size &&
-           !error;
+    return is_file(path) && fs::file_size(path, error) == disc.output_size && !error;
 }
 
 bool run_xdelta_decode(const fs::path& decoder, const fs::path& source, const fs::path& patch,
@@ -340,7 +314,7 @@ bool build_derived_disc(const ModResolution::DerivedDisc& disc, const fs::path& 
     }
     const char* named = std::getenv("TESSARUNE_XDELTA3");
     const fs::path decoder = named && *named ? fs::path(named) : root.parent_path() / "xdelta3";
-    if (!fs::is_regular_file(decoder, code)) {
+    if (!is_file(decoder)) {
         reason =
             "this mod changes the disc with xdelta3, which is missing: install the package "
             "xdelta3 and start again (" +

@@ -31,9 +31,9 @@ void drop_unused_discs();
 // An empty plan in force: nothing of any mod is left.
 void drop_plan();
 
-// SHA-256 of what is on the disc; empty with a reason when it cannot be read.
-bool measured_disc_digest(const std::filesystem::path& disc, std::string* digest,
-                          std::string* error);
+// Makes it the player's disc, with the SHA-256 of what is on it; none, and false with a reason,
+// when it cannot be read.
+bool measure_disc(const std::filesystem::path& disc, std::string* error);
 
 // Tells the launcher how far a commit got. False: the player has had enough.
 bool preparation_continues(float fraction, const std::string& text, std::string* error);

@@ -150,11 +150,8 @@ ModResolution resolve_catalog(const ModPackageManager& manager, const std::strin
     ActivePackages active;
     const PlanContext context{manager, active, effective, skip_prepared_media};
     for (const auto& [id, versions] : manager.catalog) {
-        const ModSelection& selection = context.selection_of(id);
-        const ModPackageRef package = find_selected(versions, selection);
-        if (std::ranges::any_of(package->features, [&](const ModFeature& feature) {
-                return feature_enabled_under(*package, selection, feature.id);
-            })) {
+        const ModPackageRef package = find_selected(manager.catalog, id, context.selection_of(id));
+        if (any_feature_enabled(*package, context.selection_of(id))) {
             active[id] = package;
         }
     }
@@ -216,12 +213,6 @@ bool package_is_for(const ModPackage& package, const std::string& game_id,
         return (t.game_id == "*" || t.game_id == game_id) && fits(t.exe_sha256, exe_sha256) &&
                (!disc_sha256 || fits(t.disc_sha256, *disc_sha256));
     });
-}
-
-const ModSelection& PlanContext::selection_of(const std::string& package) const {
-    static const ModSelection NONE;
-    const auto found = selections.find(package);
-    return found == selections.end() ? NONE : found->second;
 }
 
 ModResolution ModPackageManager::resolve(const std::string& game_id, const std::string& exe_sha256,
@@ -308,11 +299,7 @@ void append_owner(std::string& text, const std::string& package, const std::stri
 }
 
 void append_package(std::string& text, const ModPackage& package, const ModSelection& selection) {
-    bool all_host_only = true;
-    for (const ModFeature& feature : package.features) {
-        all_host_only &= feature.host_only;
-    }
-    if (all_host_only) {
+    if (std::ranges::all_of(package.features, &ModFeature::host_only)) {
         return;
     }
     text += package.id + "@" + package.version + "\n";

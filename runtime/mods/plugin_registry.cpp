@@ -106,6 +106,13 @@ std::vector<FunctionOverridePlugin>& function_override_plugins() {
     return overrides;
 }
 
+void disarm_overrides() {
+    func_override_reset_package_armed();
+    for (FunctionOverridePlugin& override : function_override_plugins()) {
+        override.armed = false;
+    }
+}
+
 void mod_reset_plugin_sessions() {
     for (const auto& [id, plugin] : plugins()) {
         if (plugin.session_reset) {
@@ -250,22 +257,6 @@ namespace {
 std::string activation_error;
 const ModResolution::Plugin* failed_plugin;  // of the committed plan, with that error
 
-const ModResolution::Plugin* find_in_plan(const std::string& plugin_id) {
-    for (const ModResolution::Plugin& plugin : runtime_mods().committed_plan.plugins) {
-        if (plugin.plugin_id == plugin_id) {
-            return &plugin;
-        }
-    }
-    return nullptr;
-}
-
-void disarm_overrides() {
-    func_override_reset_package_armed();
-    for (FunctionOverridePlugin& override : function_override_plugins()) {
-        override.armed = false;
-    }
-}
-
 void forget_last_session() {
     psx_host_set_hud_draw_cb(nullptr, nullptr);
     mod_reset_plugin_sessions();
@@ -288,9 +279,11 @@ int invoke_package_override(CPUState* cpu, FuncOverride function, void* plugin) 
 // The plan is off for the session when an override finds no place.
 bool arm_overrides() {
     RuntimeMods& mods = runtime_mods();
+    const std::vector<ModResolution::Plugin>& plugins = mods.committed_plan.plugins;
     for (FunctionOverridePlugin& override : function_override_plugins()) {
-        const ModResolution::Plugin* plugin = find_in_plan(override.plugin_id);
-        if (!plugin) {
+        const auto plugin =
+            std::ranges::find(plugins, override.plugin_id, &ModResolution::Plugin::plugin_id);
+        if (plugin == plugins.end()) {
             continue;
         }
         const int result =
@@ -300,12 +293,12 @@ bool arm_overrides() {
                       override.name.c_str(), override.address, override.function,
                       override.guard_count ? override.guard_words : nullptr, override.guard_count,
                       override.cycle_cost, invoke_package_override,
-                      const_cast<ModResolution::Plugin*>(plugin));
+                      const_cast<ModResolution::Plugin*>(&*plugin));
         if (result != FUNC_OVERRIDE_ADDED) {
             activation_error = "Cannot arm function override " + override.name +
                                " (registration error " + std::to_string(result) + ")";
             mods.last_error = activation_error;
-            failed_plugin = plugin;
+            failed_plugin = &*plugin;
             mods.committed_plan.ok = false;
             disarm_overrides();
             return false;

@@ -59,6 +59,7 @@ std::vector<std::string> mod_registered_plugin_ids();  // those with callbacks, 
 // In order of registration.
 std::vector<FunctionOverridePlugin>& function_override_plugins();
 
+void disarm_overrides();
 void mod_reset_plugin_sessions();  // every plugin's session-reset callback
 void mod_clear_plugins_for_tests();
 

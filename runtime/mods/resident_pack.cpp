@@ -13,7 +13,8 @@
 #include "support/c_results.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
-#include "support/json_text.h"
+#include "support/json_values.h"
+#include "support/record_ring.h"
 #include "support/replace_file.h"
 
 namespace {
@@ -85,15 +86,16 @@ bool is_consistent(const PSXResidentPack& pack, uint64_t data_size) {
 // ---- What plugins did ----
 
 struct Event {
-    uint64_t seq, frame, cycle;
+    uint64_t frame, cycle;
     const char* op;
     int32_t file;
     uint32_t lba, bytes, served;
-};
 
-constexpr size_t EVENTS = 8192;
-Event s_events[EVENTS];
-uint64_t s_event_count;
+    void list_fields(uint64_t number, JsonObject& to) const {
+        to.add({{"seq", number}, MEMBERS(frame, cycle, op, file, lba, bytes, served)});
+    }
+};
+RecordRing<Event, 8192> s_events;
 
 }  // namespace
 
@@ -341,42 +343,26 @@ int psx_resident_guest_ranges_match(const PSXResidentRange* ranges, uint32_t cou
 }
 
 void psx_resident_record(const char* op, int32_t file, uint32_t lba, uint32_t bytes, int served) {
-    s_events[s_event_count % EVENTS] = {s_event_count,
-                                        uint64_t(s_frame_count),
-                                        psx_cycle_count,
-                                        op && *op ? op : "?",
-                                        file,
-                                        lba,
-                                        bytes,
-                                        served != 0};
-    s_event_count++;
+    s_events.add({uint64_t(s_frame_count), psx_cycle_count, op && *op ? op : "?", file, lba, bytes,
+                  served != 0});
 }
 
 int psx_resident_events_json(char* buffer, int capacity, uint64_t first_frame, uint64_t last_frame,
                              uint32_t most) {
-    std::vector<const Event*> newest;
-    const uint64_t kept = std::min<uint64_t>(s_event_count, EVENTS);
-    for (uint64_t age = 1; age <= kept && newest.size() < most; ++age) {
-        const Event& event = s_events[(s_event_count - age) % EVENTS];
-        if (event.frame >= first_frame && event.frame <= last_frame) {
-            newest.push_back(&event);
+    std::vector<uint64_t> newest;
+    for (uint64_t i = s_events.total(); i-- > s_events.oldest() && newest.size() < most;) {
+        if (s_events[i].frame >= first_frame && s_events[i].frame <= last_frame) {
+            newest.push_back(i);
         }
     }
-    std::string text = "{\"total\":" + std::to_string(s_event_count) +
-                       ",\"capacity\":" + std::to_string(EVENTS) + ",\"entries\":[";
-    for (auto event = newest.rbegin(); event != newest.rend(); ++event) {
-        const Event& e = **event;
-        text += (event == newest.rbegin() ? "" : ",");
-        text += "{\"seq\":" + std::to_string(e.seq) + ",\"frame\":" + std::to_string(e.frame) +
-                ",\"cycle\":" + std::to_string(e.cycle) + ",\"op\":\"" + json_escaped(e.op) +
-                "\",\"file\":" + std::to_string(e.file) + ",\"lba\":" + std::to_string(e.lba) +
-                ",\"bytes\":" + std::to_string(e.bytes) +
-                ",\"served\":" + std::to_string(e.served) + "}";
+    std::string entries;
+    for (auto i = newest.rbegin(); i != newest.rend(); ++i) {
+        entries += entries.empty() ? "" : ",";
+        append(entries, fields_of(s_events[*i], *i));
     }
-    text += "]}";
-    if (!buffer || capacity <= 0 || text.size() >= size_t(capacity)) {
-        return 0;
-    }
-    copy_text(buffer, capacity, text);
-    return 1;
+    std::string text;
+    JsonObject(text).add({{"total", s_events.total()},
+                          {"capacity", s_events.CAPACITY},
+                          {"entries", json('[' + entries + ']')}});
+    return copy_whole_text(buffer, capacity, text);
 }

@@ -15,7 +15,7 @@
 #include "support/ascii.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
-#include "support/json_text.h"
+#include "support/json_values.h"
 
 namespace fs = std::filesystem;
 
@@ -265,31 +265,15 @@ int psx_resident_status_json(char* buffer, int capacity) {
     for (const auto& status : s_packs) {
         const PSXResidentPack none;
         const PSXResidentPack& pack = status->pack ? *status->pack : none;
-        const auto add_text = [&text](const char* key, const std::string& value) {
-            text += std::string("\"") + key + "\":\"" + json_escaped(value) + "\",";
-        };
-        const auto add_number = [&text](const char* key, uint64_t value) {
-            text += std::string("\"") + key + "\":" + std::to_string(value) + ",";
-        };
-        text += text.size() > 1 ? ",{" : "{";
-        add_text("title", status->title);
-        add_text("format", status->format);
-        add_text("state", status->state);
-        add_text("error", status->error);
-        add_text("path", status->path.string());
-        add_number("files", pack.files.size());
-        add_number("modified", pack.modified);
-        add_number("derived", pack.derived.size());
-        add_number("blobs", pack.blobs.size());
-        add_number("bytes", pack.data_size());
-        char milliseconds[40];
-        std::snprintf(milliseconds, sizeof milliseconds, "\"ms\":%.1f}", status->milliseconds);
-        text += milliseconds;
+        text += text.size() > 1 ? "," : "";
+        JsonObject(text).add({MEMBERS(status->title, status->format, status->state, status->error),
+                              {"path", status->path.string()},
+                              {"files", pack.files.size()},
+                              {"modified", pack.modified},
+                              {"derived", pack.derived.size()},
+                              {"blobs", pack.blobs.size()},
+                              {"bytes", pack.data_size()},
+                              {"ms", fixed(status->milliseconds, 1)}});
     }
-    text += "]";
-    if (!buffer || capacity <= 0 || text.size() >= size_t(capacity)) {
-        return 0;
-    }
-    copy_text(buffer, capacity, text);
-    return 1;
+    return copy_whole_text(buffer, capacity, text + "]");
 }

@@ -19,12 +19,6 @@ bool is_legacy_feature(const ModPackage& package, std::string_view feature) {
     return found && found->legacy;
 }
 
-void set_feature(ModSelection& selection, const std::string& feature, bool enabled) {
-    ModFeatureSelection& state = selection.features[feature];
-    state.enabled = enabled;
-    state.enabled_set = true;
-}
-
 std::string label_of(const ModPackage& package, const std::string& feature,
                      const std::string& option) {
     const ModOption* found = find_option(package, feature, option);
@@ -96,6 +90,12 @@ std::string mod_title(const ModPackage& package, std::string_view id) {
     return feature ? feature->name + " (" + package.name + ")" : package.name;
 }
 
+const ModSelection& selection_of(const ModSelections& selections, const std::string& package) {
+    static const ModSelection NONE;
+    const auto found = selections.find(package);
+    return found == selections.end() ? NONE : found->second;
+}
+
 bool feature_enabled_under(const ModPackage& package, const ModSelection& selection,
                            std::string_view id) {
     const ModFeature* feature = find_feature(package, id);
@@ -109,19 +109,31 @@ bool feature_enabled_under(const ModPackage& package, const ModSelection& select
     return stored && stored->enabled_set ? stored->enabled : feature->default_enabled;
 }
 
+bool any_feature_enabled(const ModPackage& package, const ModSelection& selection) {
+    return std::ranges::any_of(package.features, [&](const ModFeature& feature) {
+        return feature_enabled_under(package, selection, feature.id);
+    });
+}
+
+const std::string* stored_option_value(const ModSelection& selection, const ModFeature& feature,
+                                       const std::string& option) {
+    const ModFeatureSelection* stored = stored_feature(selection, feature.id);
+    if (!feature.legacy && !stored) {
+        return nullptr;
+    }
+    const std::map<std::string, std::string>& values =
+        feature.legacy ? selection.values : stored->values;
+    const auto value = values.find(option);
+    return value == values.end() ? nullptr : &value->second;
+}
+
 std::string effective_option_value(const ModPackage& package, const ModSelection& selection,
                                    const std::string& feature, const std::string& option) {
-    const ModFeatureSelection* stored = stored_feature(selection, feature);
-    const std::map<std::string, std::string>* values =
-        is_legacy_feature(package, feature)        ? &selection.values
-        : stored && find_feature(package, feature) ? &stored->values
-                                                   : nullptr;
+    const ModFeature* owner = find_feature(package, feature);
+    const std::string* stored = owner ? stored_option_value(selection, *owner, option) : nullptr;
     const ModOption* declared = find_option(package, feature, option);
-    if (values) {
-        const auto found = values->find(option);
-        if (found != values->end() && (!declared || valid_option_value(*declared, found->second))) {
-            return found->second;
-        }
+    if (stored && (!declared || valid_option_value(*declared, *stored))) {
+        return *stored;
     }
     return declared ? declared->default_value : "";
 }
@@ -182,7 +194,7 @@ bool apply_feature_requirements(const ModPackage& package, ModSelection& selecti
             if (!find_feature(package, needed) || is_legacy_feature(package, needed)) {
                 return mod_failure(error, feature + ": has an invalid feature requirement");
             }
-            set_feature(selection, needed, true);
+            selection.features[needed].set_enabled(true);
             if (!constraint.requires_option.empty()) {
                 selection.features[needed].values[constraint.requires_option] =
                     constraint.requires_value;
@@ -202,15 +214,20 @@ void cascade_unsatisfied_feature_requirements(const ModPackage& package, ModSele
             if (constraint.kind == ModConstraintKind::REQUIRES_FEATURE &&
                 !is_legacy_feature(package, constraint.feature) &&
                 !holds_under(package, selection, constraint, nullptr)) {
-                set_feature(selection, constraint.feature, false);
+                selection.features[constraint.feature].set_enabled(false);
                 changed = true;
             }
         }
     }
 }
 
-ModPackageRef find_selected(const std::map<std::string, ModPackageRef>& versions,
+ModPackageRef find_selected(const ModCatalog& catalog, const std::string& package,
                             const ModSelection& selection) {
+    const auto found = catalog.find(package);
+    if (found == catalog.end()) {
+        return nullptr;
+    }
+    const auto& versions = found->second;
     if (const auto named = versions.find(selection.version); named != versions.end()) {
         return named->second;
     }
@@ -240,12 +257,10 @@ std::filesystem::path effective_resource_path(const ModPackage& package,
         return generated;
     }
     const fs::path place = package.folder / declared->default_path;
-    std::error_code code;
-    const bool fits =
-        declared->is_folder() ? fs::is_directory(place, code) : fs::is_regular_file(place, code);
-    if (!fits) {
+    if (!(declared->is_folder() ? is_folder(place) : is_file(place))) {
         return {};
     }
+    std::error_code code;
     // A link may lead out of the package.
     const fs::path real = fs::canonical(place, code);
     const fs::path home = code ? fs::path() : fs::canonical(package.folder, code);

@@ -17,6 +17,11 @@ struct ModFeatureSelection {
     bool enabled_set = false;                                // false: the feature's default holds
     std::map<std::string, std::string> values;               // by option id
     std::map<std::string, std::filesystem::path> resources;  // by resource id
+
+    void set_enabled(bool on) {
+        enabled = on;
+        enabled_set = true;
+    }
 };
 
 struct ModSelection {
@@ -27,10 +32,24 @@ struct ModSelection {
 };
 
 using ModSelections = std::map<std::string, ModSelection>;  // by package id
+const ModSelection& selection_of(const ModSelections& selections, const std::string& package);
+
+// By package id, then by version text: 1.10.0 stands before 1.9.0.
+using ModCatalog = std::map<std::string, std::map<std::string, ModPackageRef>>;
+
+// The version that the selection names; the highest one when it names none or that one is gone.
+// Null only without any.
+ModPackageRef find_selected(const ModCatalog& catalog, const std::string& package,
+                            const ModSelection& selection);
 
 // False also for a feature that the package doesn't have.
 bool feature_enabled_under(const ModPackage& package, const ModSelection& selection,
                            std::string_view feature);
+bool any_feature_enabled(const ModPackage& package, const ModSelection& selection);
+
+// What the player chose for an option; null: nothing.
+const std::string* stored_option_value(const ModSelection& selection, const ModFeature& feature,
+                                       const std::string& option);
 
 // The stored value while the option allows it, else the option's default; empty for an unknown
 // option.
@@ -59,11 +78,6 @@ bool apply_feature_requirements(const ModPackage& package, ModSelection& selecti
 
 // Switches off every feature that lacks what it needs, and those that need it.
 void cascade_unsatisfied_feature_requirements(const ModPackage& package, ModSelection& selection);
-
-// The version that the selection names; the highest one when it names none or that one is gone.
-// Null only without any.
-ModPackageRef find_selected(const std::map<std::string, ModPackageRef>& versions,
-                            const ModSelection& selection);
 
 // What is bound to a resource, else its default inside the package, else `generated`.
 std::filesystem::path effective_resource_path(const ModPackage& package,

@@ -52,6 +52,8 @@ std::optional<SettingValue> accepted_number(const Setting& setting, double value
     const bool within = value >= range.low && value <= range.high;  // false for what is no number
     switch (range.kind) {
         case SettingRange::WITHIN:
+        case SettingRange::THOUSANDTHS:
+        case SettingRange::TENTHS:
             if (!within) {
                 return std::nullopt;
             }
@@ -72,23 +74,10 @@ std::optional<SettingValue> accepted_number(const Setting& setting, double value
                 return std::nullopt;
             }
             break;
-        case SettingRange::THOUSANDTHS:
-            if (!within) {
-                return std::nullopt;
-            }
-            value = std::floor(value * 1000 + 0.5);
-            break;
-        case SettingRange::TENTHS:
-            if (!within) {
-                return std::nullopt;
-            }
-            value = std::floor(value * 10 + 0.5) / 10;
-            break;
         case SettingRange::WORDS: {
             // Codes have no gaps, but not each of them has a word.
-            const auto [low, high] = std::minmax_element(
-                range.words->begin(), range.words->end(),
-                [](const SettingWord& a, const SettingWord& b) { return a.code < b.code; });
+            const auto [low, high] =
+                std::ranges::minmax_element(*range.words, {}, &SettingWord::code);
             if (value != std::floor(value) || value < low->code || value > high->code) {
                 return std::nullopt;
             }
@@ -101,6 +90,11 @@ std::optional<SettingValue> accepted_number(const Setting& setting, double value
             break;
         default:
             break;
+    }
+    if (range.kind == SettingRange::THOUSANDTHS) {
+        value = std::floor(value * 1000 + 0.5);
+    } else if (range.kind == SettingRange::TENTHS) {
+        value = std::floor(value * 10 + 0.5) / 10;
     }
     const SettingValue usual = setting.get(Settings());
     return std::holds_alternative<double>(usual) ? SettingValue(value)
@@ -120,9 +114,14 @@ const char* refusal_of(const Setting& setting) {
     }
 }
 
-template <typename Value>
-[[noreturn]] void refuse(const Setting& setting, TomlTable table, const Value& value) {
-    const std::string reason = fmt::format(fmt::runtime(refusal_of(setting)), value,
+// The value; where there is none, what stands in the file is refused.
+template <typename Value, typename Written>
+Value demanded(const std::optional<Value>& value, const Setting& setting, TomlTable table,
+               const Written& written) {
+    if (value) {
+        return *value;
+    }
+    const std::string reason = fmt::format(fmt::runtime(refusal_of(setting)), written,
                                            fmt::arg("low", int64_t(setting.accepts.low)),
                                            fmt::arg("high", int64_t(setting.accepts.high)));
     config_error("{}: [{}] {} {}", table.place(setting.key), setting.table, setting.key, reason);
@@ -148,10 +147,8 @@ SettingValue read_resolution(const Setting& setting, TomlTable table) {
                !psx_ir_parse(table.text(setting.key)->c_str(), &code)) {
         code = RESOLUTION_NOT_GIVEN;
     }
-    if (!accepts_resolution(setting, code)) {
-        refuse(setting, table, "");
-    }
-    return code;
+    return demanded(accepts_resolution(setting, code) ? std::optional(code) : std::nullopt, setting,
+                    table, "");
 }
 
 SettingValue read_integer(const Setting& setting, TomlTable table) {
@@ -160,17 +157,14 @@ SettingValue read_integer(const Setting& setting, TomlTable table) {
     }
     if (setting.accepts.kind == SettingRange::WORDS) {
         const std::string word = *table.text(setting.key);
-        const std::optional<int32_t> code = code_of_word(word, *setting.accepts.words);
-        return code ? SettingValue(*code) : (refuse(setting, table, word), SettingValue());
+        return demanded(code_of_word(word, *setting.accepts.words), setting, table, word);
     }
     if (setting.accepts.kind == SettingRange::THOUSANDTHS) {
         const double number = *table.number(setting.key);
-        const auto value = accepted_number(setting, number);
-        return value ? *value : (refuse(setting, table, number), SettingValue());
+        return demanded(accepted_number(setting, number), setting, table, number);
     }
     const int64_t number = *table.integer(setting.key);
-    const auto value = accepted_number(setting, double(number));
-    return value ? *value : (refuse(setting, table, number), SettingValue());
+    return demanded(accepted_number(setting, double(number)), setting, table, number);
 }
 
 // Nothing when the table does not have the key; throws when its value cannot be used.
@@ -187,14 +181,11 @@ std::optional<SettingValue> read(const Setting& setting, TomlTable table) {
     }
     if (std::holds_alternative<double>(usual)) {
         const double number = *table.number(setting.key);
-        const auto value = accepted_number(setting, number);
-        return value ? value : (refuse(setting, table, number), std::nullopt);
+        return demanded(accepted_number(setting, number), setting, table, number);
     }
     const std::string text = *table.text(setting.key);
     if (std::holds_alternative<AspectRatio>(usual)) {
-        const auto ratio = parse_aspect_ratio(text);
-        return ratio ? std::optional<SettingValue>(*ratio)
-                     : (refuse(setting, table, text), std::nullopt);
+        return demanded(parse_aspect_ratio(text), setting, table, text);
     }
     return text;
 }

@@ -93,9 +93,8 @@ struct Rewind {
 
 template <size_t N>
 int nearest(const int (&choices)[N], int wanted) {
-    return *std::min_element(std::begin(choices), std::end(choices), [wanted](int a, int b) {
-        return std::abs(a - wanted) < std::abs(b - wanted);
-    });
+    return *std::ranges::min_element(choices, {},
+                                     [wanted](int choice) { return std::abs(choice - wanted); });
 }
 
 // A variable that replaces a setting; one below 0 counts as the highest value.
@@ -488,11 +487,9 @@ bool SnapshotRing::capture(uint32_t tick, const std::function<bool(Block& block)
 
 // The state of the same tick, an unused place, or the oldest state.
 SnapshotRing::Slot& SnapshotRing::place_for(uint32_t tick) {
-    const auto rank = [tick](const Slot& slot) -> uint64_t {
+    return *std::ranges::min_element(slots_, {}, [tick](const Slot& slot) -> uint64_t {
         return slot.used && slot.tick == tick ? 0 : !slot.used ? 1 : uint64_t(slot.tick) + 2;
-    };
-    return *std::ranges::min_element(
-        slots_, [rank](const Slot& a, const Slot& b) { return rank(a) < rank(b); });
+    });
 }
 
 const SnapshotRing::Block* SnapshotRing::find(uint32_t tick) const {
@@ -530,7 +527,7 @@ void SnapshotRing::clear() {
 }
 
 size_t SnapshotRing::count() const {
-    return size_t(std::ranges::count_if(slots_, [](const Slot& slot) { return slot.used; }));
+    return size_t(std::ranges::count_if(slots_, &Slot::used));
 }
 
 uint32_t SnapshotRing::oldest_tick() const {

@@ -22,6 +22,7 @@
 #include "state/safe_point.h"
 #include "state/slot_files.h"
 #include "state/state_file.h"
+#include "support/c_results.h"
 #include "support/details.h"
 #include "support/json_text.h"
 #include "support/replace_file.h"
@@ -430,9 +431,7 @@ bool savestate_slot_compatible(int slot, char* reasons, size_t size) {
         const StateBytes state = boot_state_read_file(s.files.path(slot));
         refusal = state.empty() ? "missing" : boot_state_refusal(state, s.files.identity());
     }
-    if (reasons && size) {
-        std::snprintf(reasons, size, "%s", refusal.c_str());
-    }
+    copy_text(reasons, ptrdiff_t(size), refusal);
     return refusal.empty();
 }
 

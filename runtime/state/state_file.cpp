@@ -86,7 +86,7 @@ class SectionWriter {
 
     // Where the section's `size` bytes are to be put, until `end`.
     uint8_t* begin(size_t size) {
-        if (compresses(size)) {
+        if (compresses(size, form_)) {
             plain_.resize(size);
             return plain_.data();
         }
@@ -95,7 +95,7 @@ class SectionWriter {
 
     void end(uint32_t id, size_t size) {
         Frame frame = {id, STORED, size};
-        if (compresses(size)) {
+        if (compresses(size, form_)) {
             uLongf packed = compressBound(size);
             store_le(payload(), uint32_t(size));
             if (compress2(payload() + 4, &packed, plain_.data(), size, Z_BEST_SPEED) == Z_OK) {
@@ -110,16 +110,15 @@ class SectionWriter {
     }
 
     static size_t most_bytes(size_t size, StateForm form) {
-        const bool packed = form == StateForm::COMPRESSED && size >= SMALLEST_COMPRESSED;
-        return sizeof(Frame) + (packed ? 4 + compressBound(size) : size);
+        return sizeof(Frame) + (compresses(size, form) ? 4 + compressBound(size) : size);
     }
 
     size_t length() const { return length_; }
     uint32_t sections() const { return sections_; }
 
   private:
-    bool compresses(size_t size) const {
-        return form_ == StateForm::COMPRESSED && size >= SMALLEST_COMPRESSED;
+    static bool compresses(size_t size, StateForm form) {
+        return form == StateForm::COMPRESSED && size >= SMALLEST_COMPRESSED;
     }
     uint8_t* payload() { return state_.data() + length_ + sizeof(Frame); }
 

@@ -13,6 +13,15 @@ inline void copy_text(char* to, ptrdiff_t size, std::string_view text) {
     }
 }
 
+// Only what fits: true when it did.
+inline bool copy_whole_text(char* to, ptrdiff_t size, std::string_view text) {
+    const bool fits = to && ptrdiff_t(text.size()) < size;
+    if (fits) {
+        copy_text(to, size, text);
+    }
+    return fits;
+}
+
 template <size_t Size>
 void copy_text(char (&to)[Size], std::string_view text) {
     copy_text(to, Size, text);

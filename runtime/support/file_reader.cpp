@@ -24,6 +24,15 @@ FileReader::~FileReader() {
     }
 }
 
+bool is_file(const std::filesystem::path& path) {
+    std::error_code error;
+    return std::filesystem::is_regular_file(path, error);
+}
+bool is_folder(const std::filesystem::path& path) {
+    std::error_code error;
+    return std::filesystem::is_directory(path, error);
+}
+
 bool read_at(int fd, uint64_t offset, void* buffer, size_t size) {
     char* to = static_cast<char*>(buffer);
     while (size > 0) {

@@ -7,6 +7,10 @@
 #include <filesystem>
 #include <utility>
 
+// Whether a regular file stands there, or a folder; false also where nobody may look.
+bool is_file(const std::filesystem::path& path);
+bool is_folder(const std::filesystem::path& path);
+
 // All `size` bytes at the offset, or false.
 bool read_at(int fd, uint64_t offset, void* buffer, size_t size);
 

@@ -224,12 +224,13 @@ std::vector<IniDocument::Range> IniDocument::ranges(std::string_view section) co
 
 size_t IniDocument::find(std::string_view section, std::string_view key) const {
     size_t place = lines_.size();
+    bool inside = section.empty();
     const std::vector<Line> lines = parse_all();
-    for (const Range& range : ranges(section)) {
-        for (size_t i = range.begin; i < range.end; ++i) {
-            if (lines[i].kind == Line::VALUE && same_name(lines[i].name, key)) {
-                place = i;
-            }
+    for (size_t i = 0; i < lines.size(); ++i) {
+        if (lines[i].kind == Line::SECTION) {
+            inside = same_name(lines[i].name, section);
+        } else if (inside && lines[i].kind == Line::VALUE && same_name(lines[i].name, key)) {
+            place = i;
         }
     }
     return place;
