@@ -54,11 +54,9 @@ constexpr size_t PASSWORD_AT = 8, CHECK_AT = PASSWORD_AT + PASSWORD_DIGITS;
 using PasswordRecord = std::array<uint8_t, PASSWORD_RECORD>;
 
 uint8_t password_check(const PasswordRecord& record) {
-    uint32_t hash = 0x811C9DC5;
-    for (size_t i = 0; i < PASSWORD_DIGITS; ++i) {
-        hash = (hash ^ record[PASSWORD_AT + i]) * 0x01000193;
-    }
-    return uint8_t(hash ^ hash >> 8 ^ hash >> 16 ^ hash >> 24);
+    Fnv32 hash;
+    hash.bytes(&record[PASSWORD_AT], PASSWORD_DIGITS);
+    return uint8_t(hash.value ^ hash.value >> 8 ^ hash.value >> 16 ^ hash.value >> 24);
 }
 
 std::string read_password(const PasswordRecord& record) {

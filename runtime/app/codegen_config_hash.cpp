@@ -1,4 +1,4 @@
-// FNV-1a over the configuration that generated code is compiled with. Cached libraries carry the
+// Hash of the configuration that generated code is compiled with. Cached libraries carry the
 // result in their folder's name, so every byte of it is fixed: texts end in a zero, numbers are
 // little-endian words, lists are sorted so that their order in the file does not matter.
 #include <algorithm>
@@ -8,6 +8,7 @@
 
 #include "app/game_config.h"
 #include "core/memory/address_map.h"
+#include "support/checksums.h"
 
 namespace TessaruneV4 {
 
@@ -22,14 +23,10 @@ Words words_of(Values... values) {
 
 class ConfigHash {
   public:
-    void byte(uint8_t value) { state_ = (state_ ^ value) * 16777619u; }
-
     template <typename... Values>
     void word(Values... values) {
         for (const uint32_t value : {uint32_t(values)...}) {
-            for (int shift = 0; shift < 32; shift += 8) {
-                byte(uint8_t(value >> shift));
-            }
+            hash_.bytes(&value, sizeof value);
         }
     }
 
@@ -40,10 +37,8 @@ class ConfigHash {
     }
 
     void tag(std::string_view text) {
-        for (const char letter : text) {
-            byte(uint8_t(letter));
-        }
-        byte(0);
+        hash_.bytes(text.data(), text.size());
+        hash_.add(0);
     }
 
     void words(std::string_view name, std::vector<uint32_t> list) {
@@ -84,10 +79,10 @@ class ConfigHash {
         }
     }
 
-    uint32_t value() const { return state_; }
+    uint32_t value() const { return hash_.value; }
 
   private:
-    uint32_t state_ = 0x8FA669A6;
+    Fnv32 hash_ = {0x8FA669A6};
 };
 
 }  // namespace
@@ -164,9 +159,7 @@ uint32_t overlay_codegen_config_hash(const GameConfig& config) {
     hash.word(cone.forward_addr);
     constexpr uint32_t USUAL_OFFSETS[] = {0, 2, 4};
     if (!std::equal(std::begin(USUAL_OFFSETS), std::end(USUAL_OFFSETS), cone.forward_offsets)) {
-        for (const uint8_t letter : {0x53, 0x49, 0x58, 0x41}) {
-            hash.byte(letter);
-        }
+        hash.word(0x41584953);  // "SIXA"
         hash.word(Words(std::begin(cone.forward_offsets), std::end(cone.forward_offsets)));
     }
     hash.word(cone.object_type_offset, cone.object_reg, cone.x_reg, cone.z_reg, cone.y_reg,

@@ -11,6 +11,7 @@
 
 #include "enhance/pass_plan.h"
 #include "mods/plugin_api.h"
+#include "support/checksums.h"
 
 namespace {
 
@@ -397,13 +398,11 @@ int psx_motion_track(PSXMotionSet* set, int kind, uint32_t address, uint32_t tag
 }
 
 uint32_t psx_motion_identity(uint32_t a, uint32_t b, uint32_t c) {
-    uint32_t hash = 0x811C9DC5;
+    Fnv32 hash;
     for (const uint32_t number : {a, b, c}) {
-        for (int shift = 0; shift < 32; shift += 8) {
-            hash = (hash ^ (number >> shift & 0xFF)) * 16777619;
-        }
+        hash.bytes(&number, sizeof number);
     }
-    return hash;
+    return hash.value;
 }
 
 uint32_t psx_motion_prepare(PSXMotionSet* set, const PSXMotionLimits* limits,

@@ -9,6 +9,7 @@
 #include "mods/manifest_values.h"
 #include "support/assertions.h"
 #include "support/bytes.h"
+#include "support/checksums.h"
 
 // The block: a header, then for each section its version, the lengths of its name and payload, and
 // both, in order of the names. A state is refused before anything is applied when the sections of
@@ -76,17 +77,12 @@ std::vector<const Section*> versioned_guards() {
 
 // One running hash over names and versions; 0 is for no sections, and 1 stands in for it.
 uint32_t cookie_of(const std::vector<const Section*>& sections) {
-    uint32_t hash = 0x811C9DC5;
-    const auto add = [&hash](const void* data, size_t size) {
-        for (size_t i = 0; i < size; ++i) {
-            hash = (hash ^ static_cast<const uint8_t*>(data)[i]) * 16777619;
-        }
-    };
+    Fnv32 hash;
     for (const Section* section : sections) {
-        add(section->id.c_str(), section->id.size() + 1);
-        add(&section->calls.version, sizeof section->calls.version);
+        hash.bytes(section->id.c_str(), section->id.size() + 1);
+        hash.bytes(&section->calls.version, sizeof section->calls.version);
     }
-    return sections.empty() ? 0 : std::max(hash, 1u);
+    return sections.empty() ? 0 : std::max(hash.value, 1u);
 }
 
 struct Record {

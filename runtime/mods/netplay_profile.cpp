@@ -130,18 +130,15 @@ uint32_t psx_mod_netplay_session_id(uint32_t seed) {
     if (!s.profile) {
         return seed;
     }
-    uint32_t hash = 0x811C9DC5;
-    const auto add = [&hash](uint32_t value) { hash = (hash ^ value) * 16777619; };
-    for (const char* letter = s.profile->version; *letter; ++letter) {
-        add(uint8_t(*letter));
-    }
+    Fnv32 hash;
+    hash.bytes(s.profile->version, std::strlen(s.profile->version));
     if (s.profile->aspect_mask) {
-        add(s.aspect);
+        hash.add(s.aspect);
     }
     if (s.profile->loading_plugin) {
-        add(s.loading);
+        hash.add(s.loading);
     }
-    return seed ^ hash;
+    return seed ^ hash.value;
 }
 
 int psx_mod_netplay_set_options_identity(const char* options) {

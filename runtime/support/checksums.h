@@ -23,6 +23,18 @@ inline uint64_t fnv_bytes(const void* data, uint64_t size, uint64_t hash = FNV_S
     return hash;
 }
 
+// The same with 32 bits and the usual beginning. Some of these are in files and in folders' names.
+struct Fnv32 {
+    uint32_t value = 0x811C9DC5;
+
+    void add(uint32_t word) { value = (value ^ word) * 16777619; }
+    void bytes(const void* data, uint64_t size) {
+        for (uint64_t i = 0; i < size; ++i) {
+            add(static_cast<const uint8_t*>(data)[i]);
+        }
+    }
+};
+
 // The standard CRC-32 of one buffer; 0 for an empty one.
 uint32_t crc32_compute(const void* data, uint64_t size);
 

@@ -99,20 +99,15 @@ Layout find_layout(const fs::path& root) {
     return {folders.front(), names};
 }
 
-// FNV-1a over the sorted keys.
 uint32_t identity_of(const HdTexturePack& pack) {
     std::vector<uint64_t> keys;
     for (const auto& [key, entry] : pack.table) {
         keys.push_back(key);
     }
     std::ranges::sort(keys);
-    uint32_t hash = 0x811C9DC5;
-    for (const uint64_t key : keys) {
-        for (int shift = 0; shift < 64; shift += 8) {
-            hash = (hash ^ uint8_t(key >> shift)) * 0x01000193;
-        }
-    }
-    return std::max(hash, 1u);
+    Fnv32 hash;
+    hash.bytes(keys.data(), keys.size() * sizeof keys[0]);
+    return std::max(hash.value, 1u);
 }
 
 void fill(HdTexturePack& pack, const Layout& layout) {

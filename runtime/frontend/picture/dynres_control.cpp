@@ -34,6 +34,17 @@ void DynresLevels::hold(double now, double seconds) {
     drop_window();
 }
 
+bool DynresLevels::passes_over(double period, bool discontinuity, bool measured, double now) {
+    if (forced_ || period <= 0) {
+        return true;
+    }
+    const bool held = now < hold_until_;
+    if (discontinuity || (held && measured)) {
+        drop_window();
+    }
+    return discontinuity || held;
+}
+
 int DynresLevels::force(int level) {
     forced_ = level > 0 ? std::clamp(level, floor_, ceiling_) : 0;
     level_ = forced_ ? forced_ : level_;
@@ -128,13 +139,7 @@ void DynresController::note_step_cost(double seconds) {
 }
 
 int DynresController::sample(const DynresSample& sample, double now) {
-    if (forced_ || sample.period <= 0) {
-        return level_;
-    }
-    if (sample.discontinuity || now < hold_until_) {
-        if (sample.discontinuity || open_.samples) {
-            drop_window();
-        }
+    if (passes_over(sample.period, sample.discontinuity, open_.samples > 0, now)) {
         return level_;
     }
     // A single frame like that is a hitch. Where they go on, the picture is that heavy.
@@ -278,13 +283,7 @@ void DynrtController::drop_window() {
 }
 
 int DynrtController::sample(const DynrtSample& sample, double now) {
-    if (forced_ || sample.period <= 0) {
-        return level_;
-    }
-    if (sample.discontinuity || now < hold_until_) {
-        if (sample.discontinuity || open_.samples) {
-            drop_window();
-        }
+    if (passes_over(sample.period, sample.discontinuity, open_.samples > 0, now)) {
         return level_;
     }
     const double blocked = std::max(sample.blocked, 0.0);

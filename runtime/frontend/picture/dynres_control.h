@@ -53,6 +53,9 @@ class DynresLevels {
     // What was measured so far says nothing about what comes. Also forgets the step in flight.
     virtual void drop_window() = 0;
 
+    // Whether a frame says nothing.
+    bool passes_over(double period, bool discontinuity, bool measured, double now);
+
     double predict(double load, int from, int to) const;
     void explain(const char* reason, double now);
 

@@ -59,11 +59,11 @@ bool is_cut(const uint32_t* pixels, size_t count) {
     return 4 * strong > 3 * samples && sum > CUT_MEAN_DIFFERENCE * samples;
 }
 
-void blend(uint32_t* pixels, size_t count) {
-    for (size_t i = 0; i < count; ++i) {
-        const uint32_t fresh = pixels[i];
-        pixels[i] = mean(fresh, last.frame[i]);
-        last.frame[i] = fresh;
+void blend(uint32_t* pixels, std::vector<uint32_t>& previous) {
+    for (uint32_t& before : previous) {
+        const uint32_t fresh = *pixels;
+        *pixels++ = mean(fresh, before);
+        before = fresh;
     }
 }
 
@@ -102,7 +102,7 @@ void smooth_60_present(uint32_t* pixels, unsigned width, unsigned height, bool e
             logged = true;
             std::puts("tessarune: 60 FPS smoothing active (guest timing preserved)");
         }
-        blend(pixels, count);
+        blend(pixels, last.frame);
     } else {
         last.frame.assign(pixels, pixels + count);
     }
@@ -116,11 +116,7 @@ void blend_with_last_frame(uint32_t* pixels, size_t count) {
     }
     if (previous.size() != count) {
         previous.assign(pixels, pixels + count);
-        return;
-    }
-    for (size_t i = 0; i < count; ++i) {
-        const uint32_t fresh = pixels[i];
-        pixels[i] = mean(fresh, previous[i]);
-        previous[i] = fresh;
+    } else {
+        blend(pixels, previous);
     }
 }

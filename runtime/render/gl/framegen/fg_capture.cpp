@@ -11,6 +11,7 @@
 #include "render/gl/framegen/fg_state.h"
 #include "render/hw_vram.h"
 #include "render/render_thread.h"
+#include "support/checksums.h"
 
 namespace {
 
@@ -44,16 +45,10 @@ void empty(FgSlot& slot) {
 
 // ---- Triangles of a whole frame -----------------------------------------------------------------
 
-uint32_t hash_words(uint32_t hash, std::initializer_list<uint32_t> words) {
-    for (const uint32_t word : words) {
-        for (int shift = 0; shift < 32; shift += 8) {
-            hash = (hash ^ (word >> shift & 0xFF)) * 16777619;
-        }
-    }
-    return hash;
+uint32_t hash_words(std::initializer_list<uint32_t> words, Fnv32 hash = {}) {
+    hash.bytes(words.begin(), words.size() * sizeof(uint32_t));
+    return hash.value;
 }
-
-constexpr uint32_t HASH_BASIS = 0x811C9DC5;
 
 uint32_t look_of(const DrawCommand& command) {
     const auto texel = [&command](int i) {
@@ -62,10 +57,10 @@ uint32_t look_of(const DrawCommand& command) {
     };
     const uint32_t kind = command.opcode;
     if (!command.has(DRAW_TEXTURED)) {
-        return hash_words(HASH_BASIS, {kind, command.vertices[0].color});
+        return hash_words({kind, command.vertices[0].color});
     }
-    return hash_words(HASH_BASIS, {kind, texel(0), texel(1), command.texpage,
-                                   uint32_t(command.clut_x) | uint32_t(command.clut_y) << 16});
+    return hash_words({kind, texel(0), texel(1), command.texpage,
+                       uint32_t(command.clut_x) | uint32_t(command.clut_y) << 16});
 }
 
 struct Place {
@@ -101,8 +96,8 @@ void add_triangle(FgSlot& slot, const FgCommand& from, size_t index, const Pixel
                                uint32_t(area.y1)};
     FgPrim prim = {};
     prim.command = uint32_t(index);
-    prim.draw_key = hash_words(look_of(command), {words[0], words[1], words[2], words[3]});
-    prim.area_key = hash_words(HASH_BASIS, {words[0], words[1], words[2], words[3]});
+    prim.draw_key = hash_words({words[0], words[1], words[2], words[3]}, {look_of(command)});
+    prim.area_key = hash_words({words[0], words[1], words[2], words[3]});
     prim.area[0] = float(area.x0);
     prim.area[1] = float(area.y0);
     prim.area[2] = float(area.x1);
