@@ -475,3 +475,26 @@ const char* launcher_model_relay_error_text(std::string_view code, bool guests_u
 
 // What the lobby service's error codes mean.
 std::string lobby_error_text(std::string_view code, bool guests_unreachable);
+
+// ---- Lists of the host: one function counts, one fills the record with a number or refuses ----
+
+template <typename Record>
+struct HostRecord {
+    Record record = {};
+    int index;  // at the host
+};
+
+// All records of a list, except refused ones. `key` says whose list it is. Where the host lacks one
+// of the functions, there are none.
+template <typename Record, typename Count, typename Get, typename... Key>
+std::vector<HostRecord<Record>> host_list(void* context, Count count, Get get, Key... key) {
+    std::vector<HostRecord<Record>> list;
+    const int records = count && get ? count(context, key...) : 0;
+    for (int i = 0; i < records; i++) {
+        list.push_back({{}, i});
+        if (!get(context, key..., i, &list.back().record)) {
+            list.pop_back();
+        }
+    }
+    return list;
+}

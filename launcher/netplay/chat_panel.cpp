@@ -32,16 +32,12 @@ void draw_line(LauncherModel& m, const BrannicLauncherCChatLine& line) {
 }
 
 void draw_log(LauncherModel& m, const ChatPanelIo& io, ChatInput& input) {
-    const int count = lobby_ask(m, io.count, 0);
-    if (count < 1) {
+    const auto lines = lobby_list(m, io.count, io.get);
+    if (lines.empty()) {
         text_wrapped(g_th->text_dim, io.empty);
     }
     uint32_t last_serial = 0;
-    for (int i = 0; i < count; i++) {
-        BrannicLauncherCChatLine line = {};
-        if (!lobby_ask(m, io.get, 0, i, &line)) {
-            continue;
-        }
+    for (const auto& [line, i] : lines) {
         last_serial = line.serial;
         const bool hidden = !line.is_notice && !line.is_system &&
                             brannic_moderation_is_ignored(field_text(line.account));

@@ -97,10 +97,9 @@ fs::path network_settings(const LauncherModel& m) {
 // The lobby with this address, as the service lists it now.
 std::optional<BrannicLauncherCLobby> find_lobby(const LauncherModel& m,
                                                 const std::string& address) {
-    for (int i = 0, count = lobby_ask(m, &LobbyHost::lobby_count, 0); i < count; i++) {
-        BrannicLauncherCLobby lobby = {};
-        if (lobby_ask(m, &LobbyHost::lobby_list_entry, 0, i, &lobby) &&
-            field_text(lobby.address) == address) {
+    for (const auto& [lobby, i] :
+         lobby_list(m, &LobbyHost::lobby_count, &LobbyHost::lobby_list_entry)) {
+        if (field_text(lobby.address) == address) {
             return lobby;
         }
     }
@@ -454,9 +453,9 @@ void np_start_match(LauncherModel& m) {
     NetplayState& n = m.netplay;
     lobby_tell(m, &LobbyHost::set_match_rollback_allowed, n.rollback);
     int latency_ms = 0;
-    for (int i = 0, count = lobby_ask(m, &LobbyHost::room_member_count, 0); i < count; i++) {
-        BrannicLauncherCRoomMember member = {};
-        if (lobby_ask(m, &LobbyHost::room_member, 0, i, &member) && !member.is_local) {
+    for (const auto& [member, i] :
+         lobby_list(m, &LobbyHost::room_member_count, &LobbyHost::room_member)) {
+        if (!member.is_local) {
             latency_ms = std::max(latency_ms, member.latency_ms);
         }
     }

@@ -102,7 +102,7 @@ void draw_lobbies(LauncherModel& m) {
         text_wrapped(problem ? g_th->warn : g_th->text_dim, m.netplay.status);
         gap(4);
     }
-    bool any = false;
+    const auto lobbies = lobby_list(m, &LobbyHost::lobby_count, &LobbyHost::lobby_list_entry);
     begin_cells(12);
     if (ImGui::BeginTable("netplay_lobby_table", 5,
                           ImGuiTableFlags_SizingStretchProp | ImGuiTableFlags_BordersInnerH |
@@ -113,19 +113,15 @@ void draw_lobbies(LauncherModel& m) {
         ImGui::TableSetupColumn("Latency", ImGuiTableColumnFlags_WidthFixed, 64);
         ImGui::TableSetupColumn("##join", ImGuiTableColumnFlags_WidthFixed, 66);
         ImGui::TableHeadersRow();
-        for (int i = 0, count = lobby_ask(m, &LobbyHost::lobby_count, 0); i < count; i++) {
-            BrannicLauncherCLobby lobby = {};
-            if (lobby_ask(m, &LobbyHost::lobby_list_entry, 0, i, &lobby)) {
-                any = true;
-                ImGui::PushID(field_text(lobby.address).c_str());
-                draw_lobby_row(m, lobby);
-                ImGui::PopID();
-            }
+        for (const auto& [lobby, i] : lobbies) {
+            ImGui::PushID(field_text(lobby.address).c_str());
+            draw_lobby_row(m, lobby);
+            ImGui::PopID();
         }
         ImGui::EndTable();
     }
     end_cells();
-    if (!any) {
+    if (lobbies.empty()) {
         gap(6);
         text(g_th->text_dim, "No lobbies yet - host one.");
     }
@@ -178,10 +174,9 @@ void draw_players_online(LauncherModel& m) {
                           ImGuiTableFlags_SizingStretchProp | ImGuiTableFlags_RowBg)) {
         ImGui::TableSetupColumn("Player", ImGuiTableColumnFlags_WidthStretch);
         ImGui::TableSetupColumn("Where", ImGuiTableColumnFlags_WidthFixed, 76);
-        for (int i = 0; i < count; i++) {
-            BrannicLauncherCOnlinePlayer player = {};
-            if (lobby_ask(m, &LobbyHost::players_online_entry, 0, i, &player) &&
-                (player.is_local || !brannic_moderation_is_blocked(field_text(player.account)))) {
+        for (const auto& [player, i] :
+             lobby_list(m, &LobbyHost::players_online_count, &LobbyHost::players_online_entry)) {
+            if (player.is_local || !brannic_moderation_is_blocked(field_text(player.account))) {
                 ImGui::PushID(i);
                 draw_player_row(m, player);
                 ImGui::PopID();

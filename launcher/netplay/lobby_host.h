@@ -28,6 +28,14 @@ Answer lobby_ask(const LauncherModel& m, Answer (*LobbyHost::*slot)(void*, Wante
     return host && host->*slot ? (host->*slot)(host->user_data, given...) : otherwise;
 }
 
+template <typename Record>
+std::vector<HostRecord<Record>> lobby_list(const LauncherModel& m, int (*LobbyHost::*count)(void*),
+                                           int (*LobbyHost::*get)(void*, int, Record*)) {
+    const LobbyHost* host = lobby_host(m);
+    return host ? host_list<Record>(host->user_data, host->*count, host->*get)
+                : std::vector<HostRecord<Record>>();
+}
+
 template <typename Answer, typename... Wanted, typename... Given>
 void lobby_tell(const LauncherModel& m, Answer (*LobbyHost::*slot)(void*, Wanted...),
                 Given... given) {

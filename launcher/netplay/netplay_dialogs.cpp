@@ -233,12 +233,9 @@ void draw_queues(LauncherModel& m) {
             "Pick a queue. The server owns these settings for the whole match -- both "
             "players agreed to them by queueing here, so neither side can change them once "
             "a pair is found.");
-        const int count = lobby_ask(m, &LobbyHost::automatch_queue_count, 0);
-        for (int i = 0; i < count; i++) {
-            BrannicLauncherCMatchQueue queue = {};
-            if (!lobby_ask(m, &LobbyHost::automatch_queue_entry, 0, i, &queue)) {
-                continue;
-            }
+        const auto queues =
+            lobby_list(m, &LobbyHost::automatch_queue_count, &LobbyHost::automatch_queue_entry);
+        for (const auto& [queue, i] : queues) {
             const std::string name = field_text(queue.name), label = field_text(queue.label);
             ImGui::PushID(i);
             if (named_button("##queue", label.empty() ? name : label, {280, 34})) {
@@ -254,7 +251,7 @@ void draw_queues(LauncherModel& m) {
             gap(4);
             ImGui::PopID();
         }
-        if (count < 1) {
+        if (queues.empty()) {
             text(g_th->warn, "This server has no automatch queues.");
         }
         open &= !button("Cancel", SMALL) && !dialog_cancelled();

@@ -184,11 +184,8 @@ void draw_plan(LauncherModel& m) {
                           lobby_ask(m, &LobbyHost::mods_download_supported, 1);
     bool other_image = false;
     lobby_pane("##lobby_plan_list", {0, LIST_HEIGHT - 40}, [&] {
-        for (int i = 0; i < count; i++) {
-            BrannicLauncherCLobbyMod mod = {};
-            if (!lobby_ask(m, &LobbyHost::lobby_mod, 0, i, &mod)) {
-                continue;
-            }
+        for (const auto& [mod, i] :
+             lobby_list(m, &LobbyHost::lobby_mod_count, &LobbyHost::lobby_mod)) {
             other_image |=
                 !mod.installed && field_text(mod.note).find("image") != std::string::npos;
             if (plan_shows(m, mod)) {
@@ -232,9 +229,8 @@ void draw_plan(LauncherModel& m) {
 
 std::vector<std::string> lobby_plan_names(const LauncherModel& m) {
     std::vector<std::string> names;
-    for (int i = 0, count = lobby_ask(m, &LobbyHost::lobby_mod_count, 0); i < count; i++) {
-        BrannicLauncherCLobbyMod mod = {};
-        if (lobby_ask(m, &LobbyHost::lobby_mod, 0, i, &mod) && plan_shows(m, mod)) {
+    for (const auto& [mod, i] : lobby_list(m, &LobbyHost::lobby_mod_count, &LobbyHost::lobby_mod)) {
+        if (plan_shows(m, mod)) {
             names.push_back(field_text(mod.name));
         }
     }

@@ -27,15 +27,13 @@ template <typename Use>
 void each_resource(const LauncherModel& m, const std::string& package, const std::string& feature,
                    const Use& use) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
-    if (!mods || !mods->feature_resource_count || !mods->feature_resource_get) {
+    if (!mods) {
         return;
     }
-    const int count = mods->feature_resource_count(mods->context, package.c_str(), feature.c_str());
-    for (int i = 0; i < count; i++) {
-        BrannicLauncherCModResource resource = {};
-        if (mods->feature_resource_get(mods->context, package.c_str(), feature.c_str(), i,
-                                       &resource) &&
-            resource.required) {
+    for (const auto& [resource, i] : host_list<BrannicLauncherCModResource>(
+             mods->context, mods->feature_resource_count, mods->feature_resource_get,
+             package.c_str(), feature.c_str())) {
+        if (resource.required) {
             use(resource);
         }
     }
@@ -75,11 +73,9 @@ LobbySnapshot np_lobby_snapshot(LauncherModel& m) {
     room.seat_count = std::clamp(size, 2, static_cast<int>(room.seats.size()));
     count_spectator_seats(m, room);
     room.members = lobby_ask(m, &LobbyHost::room_member_count, 0);
-    for (int i = 0; i < room.members; i++) {
-        LobbySeat member = {};
-        if (lobby_ask(m, &LobbyHost::room_member, 0, i, &member)) {
-            place(member, room);
-        }
+    for (const auto& [member, i] :
+         lobby_list(m, &LobbyHost::room_member_count, &LobbyHost::room_member)) {
+        place(member, room);
     }
     for (int i = 0; i < room.seat_count; i++) {
         const LobbySeat& seat = room.seats[static_cast<size_t>(i)];
@@ -143,9 +139,8 @@ std::string lobby_files_labels(const LauncherModel& m, std::string_view files_ne
 
 std::vector<LobbyMissingFile> lobby_local_missing_files(const LauncherModel& m) {
     std::vector<LobbyMissingFile> missing;
-    for (int i = 0, count = lobby_ask(m, &LobbyHost::lobby_mod_count, 0); i < count; i++) {
-        BrannicLauncherCLobbyMod mod = {};
-        if (!lobby_ask(m, &LobbyHost::lobby_mod, 0, i, &mod) || !mod.installed) {
+    for (const auto& [mod, i] : lobby_list(m, &LobbyHost::lobby_mod_count, &LobbyHost::lobby_mod)) {
+        if (!mod.installed) {
             continue;
         }
         const std::string package = field_text(mod.package_id), features = field_text(mod.features);

@@ -321,12 +321,12 @@ int launcher_mod_listed_feature_count(const BrannicLauncherCModProvider* mods) {
 std::vector<BrannicLauncherCModDiagnostic> mod_problems(const BrannicLauncherCModProvider* mods,
                                                         int severity) {
     std::vector<BrannicLauncherCModDiagnostic> problems;
-    const int count = mods && mods->load_error_count && mods->load_error_get
-                          ? mods->load_error_count(mods->context)
-                          : 0;
-    for (int i = 0; i < count; i++) {
-        BrannicLauncherCModDiagnostic problem = {};
-        if (mods->load_error_get(mods->context, i, &problem) && problem.severity >= severity) {
+    if (!mods) {
+        return problems;
+    }
+    for (const auto& [problem, i] : host_list<BrannicLauncherCModDiagnostic>(
+             mods->context, mods->load_error_count, mods->load_error_get)) {
+        if (problem.severity >= severity) {
             problems.push_back(problem);
         }
     }

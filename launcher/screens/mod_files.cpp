@@ -28,9 +28,13 @@ bool is_texture_pack(const BrannicLauncherCModResource& resource) {
     return std::string_view(resource.file_description) == "HD texture pack";
 }
 
-bool can_bind(const BrannicLauncherCModProvider* mods) {
-    return mods && mods->feature_resource_count && mods->feature_resource_get &&
-           mods->feature_resource_set_path;
+std::vector<HostRecord<BrannicLauncherCModResource>> files_of(
+    const BrannicLauncherCModProvider* mods, const char* package, const char* feature) {
+    if (!mods || !mods->feature_resource_set_path) {
+        return {};
+    }
+    return host_list<BrannicLauncherCModResource>(mods->context, mods->feature_resource_count,
+                                                  mods->feature_resource_get, package, feature);
 }
 
 std::vector<std::string> split_patterns(const char* patterns) {
@@ -179,47 +183,34 @@ void draw_mod_file(LauncherModel& m, const std::string& package, const std::stri
 }
 
 void draw_mod_files(LauncherModel& m, const BrannicLauncherCModFeature& feature) {
-    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
-    const int count =
-        can_bind(mods) ? mods->feature_resource_count(mods->context, feature.package_id, feature.id)
-                       : 0;
-    if (count <= 0) {
+    const auto files = files_of(m.game.mod_provider, feature.package_id, feature.id);
+    if (files.empty()) {
         return;
     }
     gap(4);
     ImGui::Separator();
     text(g_th->accent, "Files");
-    for (int i = 0; i < count; i++) {
-        BrannicLauncherCModResource resource = {};
-        if (mods->feature_resource_get(mods->context, feature.package_id, feature.id, i,
-                                       &resource)) {
-            draw_mod_file(m, feature.package_id, feature.id, resource);
-        }
+    for (const auto& [file, i] : files) {
+        draw_mod_file(m, feature.package_id, feature.id, file);
     }
 }
 
 void prompt_missing_mod_resources(LauncherModel& m, const std::string& package,
                                   const std::string& feature, int first) {
-    const BrannicLauncherCModProvider* mods = m.game.mod_provider;
-    const int count = can_bind(mods) ? mods->feature_resource_count(mods->context, package.c_str(),
-                                                                    feature.c_str())
-                                     : 0;
-    for (int i = first; i < count; i++) {
-        BrannicLauncherCModResource resource = {};
-        if (!mods->feature_resource_get(mods->context, package.c_str(), feature.c_str(), i,
-                                        &resource) ||
-            !resource.required || *resource.path) {
+    for (const auto& [file, i] : files_of(m.game.mod_provider, package.c_str(), feature.c_str())) {
+        if (i < first || !file.required || *file.path) {
             continue;
         }
-        const auto then = [&m, package, feature, i, label = std::string(resource.label)](Answer a) {
+        const auto then = [&m, package, feature, next = i + 1,
+                           label = std::string(file.label)](Answer a) {
             if (a == Answer::ACCEPTED) {
-                prompt_missing_mod_resources(m, package, feature, i + 1);
+                prompt_missing_mod_resources(m, package, feature, next);
             } else if (a == Answer::CANCELLED) {
                 m.mod_status =
                     fmt::format("{} not selected. Select it under Files before PLAY.", label);
             }
         };
-        pick_mod_feature_resource(m, package, feature, resource, then);
+        pick_mod_feature_resource(m, package, feature, file, then);
         return;
     }
 }

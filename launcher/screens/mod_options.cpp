@@ -178,10 +178,10 @@ void draw_mod_feature_options(LauncherModel& m, const BrannicLauncherCModFeature
 
 void draw_mod_feature_diagnostics(const BrannicLauncherCModProvider* mods,
                                   const BrannicLauncherCModFeature& feature) {
-    const int count = mods->diagnostic_count && mods->diagnostic_get
-                          ? mods->diagnostic_count(mods->context, feature.package_id, feature.id)
-                          : 0;
-    if (count < 1) {
+    const auto diagnostics = host_list<BrannicLauncherCModDiagnostic>(
+        mods->context, mods->diagnostic_count, mods->diagnostic_get, feature.package_id,
+        feature.id);
+    if (diagnostics.empty()) {
         if (*feature.diagnostic) {
             gap(4);
             text_wrapped(feature.has_diagnostic ? g_th->warn : g_th->text_dim, feature.diagnostic);
@@ -191,11 +191,7 @@ void draw_mod_feature_diagnostics(const BrannicLauncherCModProvider* mods,
     gap(4);
     text(g_th->accent, "Validation");
     ImGui::Separator();
-    for (int i = 0; i < count; i++) {
-        BrannicLauncherCModDiagnostic entry = {};
-        if (!mods->diagnostic_get(mods->context, feature.package_id, feature.id, i, &entry)) {
-            continue;
-        }
+    for (const auto& [entry, i] : diagnostics) {
         text_wrapped(entry.severity == 2 ? g_th->warn : g_th->text_dim, entry.message);
         if (*entry.resource) {
             text_wrapped(g_th->text_dim, fmt::format("Resource: {}", entry.resource));

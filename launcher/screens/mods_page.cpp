@@ -57,27 +57,21 @@ bool mod_text_matches(const std::string& search, const std::string& words) {
     return search.empty() || ascii_lower(words).find(ascii_lower(search)) != std::string::npos;
 }
 
-struct ListedPackage {
-    int index;
-    BrannicLauncherCModPackage package;
-};
+using ListedPackages = std::vector<HostRecord<BrannicLauncherCModPackage>>;
 
-std::vector<ListedPackage> listed_packages(const BrannicLauncherCModProvider* mods) {
-    std::vector<ListedPackage> listed;
-    for (int i = 0, count = mods->package_count(mods->context); i < count; i++) {
-        ListedPackage item = {i, {}};
-        if (mods->package_get(mods->context, i, &item.package) &&
-            launcher_mod_package_listed(mods, item.package)) {
-            listed.push_back(item);
-        }
-    }
-    return listed;
+ListedPackages listed_packages(const BrannicLauncherCModProvider* mods) {
+    auto packages = host_list<BrannicLauncherCModPackage>(mods->context, mods->package_count,
+                                                          mods->package_get);
+    std::erase_if(packages, [mods](const auto& package) {
+        return !launcher_mod_package_listed(mods, package.record);
+    });
+    return packages;
 }
 
-void draw_package_list(LauncherModel& m, const std::vector<ListedPackage>& listed) {
+void draw_package_list(LauncherModel& m, const ListedPackages& listed) {
     const bool features = mods_have_features(m.game.mod_provider);
     bool any = false;
-    for (const auto& [index, package] : listed) {
+    for (const auto& [package, index] : listed) {
         if (!mod_text_matches(m.mod_search, fmt::format("{} {} {} {}", package.name, package.id,
                                                         package.author, package.description))) {
             continue;
@@ -105,17 +99,14 @@ void draw_package_list(LauncherModel& m, const std::vector<ListedPackage>& liste
 
 void draw_versions(LauncherModel& m, const BrannicLauncherCModPackage& package) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
-    const int count = mods->version_count && mods->version_get && mods->select
-                          ? mods->version_count(mods->context, package.id)
-                          : 0;
-    if (count < 2) {
+    const auto versions = host_list<BrannicLauncherCModVersion>(mods->context, mods->version_count,
+                                                                mods->version_get, package.id);
+    if (versions.size() < 2 || !mods->select) {
         return;
     }
     combo("##mod_version", package.version, 170, [&] {
-        for (int i = 0; i < count; i++) {
-            BrannicLauncherCModVersion entry = {};
-            if (mods->version_get(mods->context, package.id, i, &entry) &&
-                choice(entry.version, entry.selected) &&
+        for (const auto& [entry, i] : versions) {
+            if (choice(entry.version, entry.selected) &&
                 !mods->select(mods->context, package.id, entry.version)) {
                 mod_note_error(m);
             }
@@ -229,8 +220,9 @@ void draw_installed_packages(LauncherModel& m) {
     text_field("##mod_search", m.mod_search, std::min(MOD_SEARCH_WIDTH, content_width()),
                {.hint = "Search mods and options..."});
 
-    const std::vector<ListedPackage> listed = listed_packages(mods);
-    auto selected = std::ranges::find(listed, m.mod_package_selected, &ListedPackage::index);
+    const ListedPackages listed = listed_packages(mods);
+    auto selected =
+        std::ranges::find(listed, m.mod_package_selected, &ListedPackages::value_type::index);
     if (selected == listed.end() && !listed.empty()) {
         selected = listed.begin();
         m.mod_package_selected = selected->index;
@@ -240,7 +232,7 @@ void draw_installed_packages(LauncherModel& m) {
     mod_pane("##mod_detail", 0, [&] {
         mod_pane_takes_step();
         if (selected != listed.end()) {
-            draw_package(m, selected->package);
+            draw_package(m, selected->record);
         } else {
             text(g_th->text_dim, "Install or select a package to configure it.");
         }
