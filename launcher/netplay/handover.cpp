@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "frontend/matches/match_record.h"
+#include "frontend/matches/session_control.h"
 #include "launcher/launcher.h"
 #include "launcher/model_parts.h"
 #include "launcher/netplay/netplay_api.h"

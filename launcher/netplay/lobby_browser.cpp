@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "launcher/moderation.h"
-#include "launcher/netplay/chat_panel.h"
 #include "launcher/netplay/lobby_actions.h"
 #include "launcher/netplay/lobby_widgets.h"
 #include "launcher/netplay/netplay_pages.h"

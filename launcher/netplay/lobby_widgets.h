@@ -2,6 +2,8 @@
 // ImGui label, a format or an id. Window thread.
 #pragma once
 
+#include <functional>
+
 #include "launcher/netplay/lobby_host.h"
 #include "launcher/screens/widgets.h"
 
@@ -35,3 +37,23 @@ void center_in_row(float row_height);
 
 // In a dialog: a caption over a field.
 void field_caption(std::string_view words);
+
+// ---- Chat ----
+//
+// A log of chat lines with a field to answer. Where the lines come from is its caller's matter.
+// Window thread.
+
+struct ChatPanelIo {
+    int (*LobbyHost::*send)(void* user, const char* text);
+    int (*LobbyHost::*count)(void* user);
+    int (*LobbyHost::*get)(void* user, int index, BrannicLauncherCChatLine* out);
+
+    const char* id;
+    const char* title;
+    const char* empty;   // said while there is no line
+    const char* hint;    // in the empty field
+    const char* failed;  // said when a line could not be sent
+};
+
+// Fills the pane that it stands in.
+void draw_chat_panel(LauncherModel& m, const ChatPanelIo& io, ChatInput& input);

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "launcher/netplay/chat_panel.h"
 #include "launcher/netplay/lobby_actions.h"
 #include "launcher/netplay/lobby_widgets.h"
 #include "launcher/netplay/netplay_pages.h"

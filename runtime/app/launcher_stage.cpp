@@ -17,7 +17,7 @@
 #include "codegen/background_compile.h"
 #include "codegen/bios_modules.h"
 #include "codegen/setup_host.h"
-#include "frontend/matches/match_record.h"
+#include "frontend/matches/session_control.h"
 #include "frontend/window.h"
 #include "input/card_files.h"
 #include "launcher/launcher.h"

@@ -15,7 +15,7 @@
 #include "core/memory/mod_memory.h"
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
-#include "debug/launch_timing.h"
+#include "debug/host_spans.h"
 #include "enhance/widescreen.h"
 #include "enhance/widescreen_game.h"
 #include "frontend/disc_tray.h"

@@ -12,7 +12,7 @@
 #include "codegen/overlay_capture.h"
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
-#include "debug/launch_timing.h"
+#include "debug/host_spans.h"
 #include "guest/dispatch_state.h"
 #include "settings/folders.h"
 #include "support/ascii.h"

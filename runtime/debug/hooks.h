@@ -1,7 +1,7 @@
 // What the rest of the runtime tells the diagnostics: how a run ends, and the small recorders that
 // keep the last moments of every device. A recorder that is off costs its caller one flag test.
 // Emulation thread only, unless a group says otherwise. Stereo frames are timed through
-// debug/frame_trace.h, launch steps through debug/launch_timing.h.
+// debug/frame_trace.h, launch steps through debug/host_spans.h.
 #pragma once
 
 #include <stdint.h>

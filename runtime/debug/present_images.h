@@ -2,7 +2,9 @@
 // colours. Memory (about 100 MB) is taken with the first picture. Emulation thread only.
 #pragma once
 
-#include <stdint.h>
+#include <cstdint>
+
+#include "gpu/gpu_ports.h"
 
 enum { PRESENT_IMAGE_ROWS = 120, PRESENT_IMAGE_MAX_COLUMNS = 720, PRESENT_IMAGES_KEPT = 600 };
 
@@ -31,3 +33,36 @@ void present_image_ring_sequence_span(uint32_t* oldest, uint32_t* newest);
 int present_image_ring_get_rgb(uint32_t frame, uint8_t** rgb, int* width, int* height);
 int present_image_ring_get_sequence_rgb(uint32_t sequence, uint8_t** rgb, int* width, int* height,
                                         uint32_t* frame);
+
+// ---- VRAM behind them ----
+//
+// What was shown at the end of the last 64 frames, as it lay in VRAM: for looking back at a
+// flicker. The debug server starts the ring when the software renderer draws, since its VRAM costs
+// nothing to read; otherwise it starts with the first question about it. The rest of VRAM is kept
+// from the first time that somebody wants it. PSX_DISPLAY_RING=0 keeps all of it off. Emulation
+// thread only.
+
+inline constexpr int DISPLAYS_KEPT = 64;
+
+struct DisplayRecord {
+    uint32_t frame;
+    bool valid;
+    bool whole;  // all of VRAM, not only what was shown
+    GpuDisplayInfo display;
+    const uint16_t* vram;  // 1024 x 512
+};
+
+void display_ring_start();
+bool display_ring_keep_all();  // of VRAM, from now on; false: it was kept already
+bool display_ring_started();
+void display_ring_freeze(bool frozen);
+
+const DisplayRecord* display_ring_get(uint32_t frame);  // null: not kept
+
+struct DisplayRingSpan {
+    int valid;
+    uint32_t oldest, newest;  // frames
+};
+DisplayRingSpan display_ring_span();
+
+void fetch_vram();  // the copy in RAM, gpu_get_vram(), is whole after this

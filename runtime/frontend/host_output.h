@@ -18,7 +18,7 @@ struct HostOutput {
     bool netplay_simulation = false;  // the guest's picture stays at 1x on every peer
     bool dual_raster = false;         // and OpenGL shows a finer one beside it
 
-    // Codes of resolutions: settings/resolution_words.h.
+    // Codes of resolutions: settings/settings.h.
     int internal_resolution = 0;
     int internal_scale = 1;        // 1 to 32: what the resolution means on this display
     bool scale_may_change = true;  // it may follow window and settings

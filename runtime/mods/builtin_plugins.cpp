@@ -16,7 +16,6 @@
 #include "mods/mod_changes.h"
 #include "mods/mod_options.h"
 #include "mods/plugin_api.h"
-#include "settings/resolution_words.h"
 #include "settings/settings.h"
 #include "support/ascii.h"
 

@@ -5,7 +5,7 @@
 #include <set>
 
 #include "cdrom/disc_content.h"
-#include "debug/launch_timing.h"
+#include "debug/host_spans.h"
 #include "mods/manifest_values.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"

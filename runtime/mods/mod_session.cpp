@@ -6,7 +6,7 @@
 
 #include "cdrom/disc_content.h"
 #include "core/memory/address_map.h"
-#include "debug/launch_timing.h"
+#include "debug/host_spans.h"
 #include "mods/disc_files.h"
 #include "mods/manifest_values.h"
 #include "mods/netplay_profile.h"

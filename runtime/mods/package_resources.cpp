@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "debug/launch_timing.h"
+#include "debug/host_spans.h"
 #include "mods/manifest_values.h"
 #include "mods/package_manager.h"
 

@@ -20,7 +20,7 @@
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_image.h"
 #include "core/memory/address_map.h"
-#include "debug/launch_timing.h"
+#include "debug/host_spans.h"
 #include "guest/exe_parser.h"
 #include "mods/disc_files.h"
 #include "mods/manifest_values.h"

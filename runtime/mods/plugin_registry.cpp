@@ -9,7 +9,7 @@
 #include "core/code/mod_code_sites.h"
 #include "core/cpu/mips_instruction.h"
 #include "core/memory/address_map.h"
-#include "debug/launch_timing.h"
+#include "debug/host_spans.h"
 #include "enhance/projection.h"
 #include "frontend/host_services.h"
 #include "guest/function_overrides.h"

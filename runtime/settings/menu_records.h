@@ -12,7 +12,7 @@ struct PsxHostVideoSettings {
     int32_t fullscreen_mode;  // 0 windowed, 1 desktop, 2 exclusive
     int32_t frame_generation;
     int32_t renderer;             // needs a relaunch
-    int32_t internal_resolution;  // code of settings/resolution_words.h
+    int32_t internal_resolution;  // code of settings/settings.h
     int32_t internal_scale;       // the factor in effect at start
     int32_t render_thread;        // needs a relaunch
     int32_t present_thread;       // needs a relaunch

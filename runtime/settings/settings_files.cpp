@@ -6,7 +6,7 @@
 
 #include "input/shortcut_codes.h"
 #include "settings/folders.h"
-#include "settings/resolution_words.h"
+#include "settings/settings.h"
 #include "support/ascii.h"
 #include "support/environment.h"
 #include "support/ini_document.h"

@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <cstddef>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -51,3 +52,19 @@ int run_child(const ChildProcess& child, const std::function<void(std::string_vi
 // Puts the program in this one's place, with the first argument as its name. Returns only when that
 // failed, with errno set.
 void become_program(const std::string& program, std::vector<std::string> arguments);
+
+// ---- This program again ----
+//
+// Starts the program again in its own place, and writes arguments as one line for systems that hand
+// them over so.
+
+// Replaces the running program by itself with these arguments. Returns only when that failed, with
+// errno set.
+void psx_relaunch_self(int argc, char** argv);
+
+// One argument, in quotes where it needs them, so that Windows programs read it back as it is.
+// Returns the length of the whole; a null `text` only measures.
+size_t psx_win_cmdline_quote(const char* argument, char* text, size_t size);
+
+// All of them, with blanks between. The caller frees it; null without memory.
+char* psx_win_cmdline_join(int argc, const char* const* argv);

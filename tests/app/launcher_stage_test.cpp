@@ -7,7 +7,6 @@
 #include "app/stages.h"
 #include "cdrom/test_disc.h"
 #include "core/cpu/scheduler.h"
-#include "frontend/matches/match_record.h"
 #include "frontend/matches/session_control.h"
 #include "launcher/launcher.h"
 #include "support/c_results.h"

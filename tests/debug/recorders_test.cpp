@@ -17,7 +17,6 @@
 #include "debug/hooks.h"
 #include "debug/host_spans.h"
 #include "debug/latency.h"
-#include "debug/launch_timing.h"
 #include "debug/parity_trace.h"
 #include "debug/present_images.h"
 #include "tests/core/console_fixture.h"

@@ -12,10 +12,10 @@
 #include "frontend/menus/osd.h"
 #include "frontend/mod_settings.h"
 #include "frontend/picture/video_settings.h"
-#include "frontend/relaunch.h"
 #include "mods/mod_changes.h"
 #include "settings/settings.h"
 #include "settings/settings_files.h"
+#include "support/child_process.h"
 
 namespace {
 

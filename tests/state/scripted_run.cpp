@@ -29,8 +29,8 @@
 #include <vector>
 
 #include "core/cpu/scheduler.h"
-#include "debug/display_ring.h"
 #include "debug/hooks.h"
+#include "debug/present_images.h"
 #include "frontend/host_services.h"
 #include "frontend/matches/session_control.h"
 #include "gpu/scanout.h"

@@ -69,5 +69,5 @@ extern SpuSampleEventStats g_spu_sample_events;
 
 // ---- Comparing two runs ----
 
-uint64_t interrupts_cosim_hash(uint64_t start);
+uint64_t interrupts_cosim_hash(uint64_t hash);
 void interrupts_cosim_dump(uint32_t* cycles_since_vblank, uint32_t* in_exception);

@@ -8,8 +8,7 @@
 
 #include "core/code/code_coherence.h"
 #include "debug/commands/command.h"
-#include "debug/display_ring.h"
-#include "debug/launch_timing.h"
+#include "debug/host_spans.h"
 #include "debug/present_images.h"
 #include "frontend/picture/present_telemetry.h"
 #include "gpu/gpu_history.h"

@@ -8,7 +8,6 @@
 
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"
-#include "debug/display_ring.h"
 #include "debug/event_ring.h"
 #include "debug/present_images.h"
 #include "enhance/widescreen.h"

@@ -7,7 +7,7 @@
 #include "cdrom/cdrom_trace.h"
 #include "core/cpu/exceptions.h"
 #include "debug/commands/command.h"
-#include "debug/display_ring.h"
+#include "debug/present_images.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/load_and_movie_skip.h"
 #include "frontend/picture/dynres_host.h"

@@ -2,7 +2,7 @@
 // only.
 #pragma once
 
-#include "settings/resolution_words.h"
+#include "settings/settings.h"
 
 struct SDL_Window;
 
