@@ -16,6 +16,7 @@
 #include "gpu/renderer.h"
 #include "settings/settings.h"
 #include "state/rollback_hooks.h"
+#include "support/details.h"
 #include "support/environment.h"
 
 namespace {
@@ -129,7 +130,7 @@ void update_fps_readout() {
     const double fps = double(s_frame_count - readout.start_frame) / seconds;
     readout.start = now;
     readout.start_frame = s_frame_count;
-    std::fprintf(stderr, "[FPS] game: %.1f fps (%.2fx) | frames: %llu%s\n", fps,
+    std::fprintf(details_file(), "[FPS] game: %.1f fps (%.2fx) | frames: %llu%s\n", fps,
                  fps / (psx_video_timing_is_pal() ? 50 : 59.94), (unsigned long long)s_frame_count,
                  match_rates().c_str());
     if (!g_host_output.headless) {
