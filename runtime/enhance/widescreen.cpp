@@ -1,7 +1,6 @@
 #include "enhance/widescreen.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <numeric>
 
 #include "core/code/interpreter_sites.h"
@@ -24,6 +23,7 @@
 #include "gpu/renderer_table.h"
 #include "gpu/ui_prepass.h"
 #include "mods/mod_changes.h"
+#include "support/environment.h"
 
 WidescreenState widescreen;
 int g_wide_pictures;
@@ -70,11 +70,8 @@ bool calls(int (*predicate)()) {
 }
 
 bool forced_2d() {
-    static const bool forced = [] {
-        const char* text = std::getenv("PSX_WS_FORCE_2D");
-        return text && *text == '1';
-    }();
-    return forced || s.game.full_2d;
+    static EnvSwitch forced("PSX_WS_FORCE_2D", EnvRule::OFF_UNLESS_1);
+    return forced.on() || s.game.full_2d;
 }
 
 bool world_is_shown() {

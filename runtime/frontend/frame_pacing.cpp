@@ -24,7 +24,7 @@
 #include "gpu/renderer.h"
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_render_thread.h"
+#include "render/gl/gl_backend.h"
 #include "settings/settings.h"
 #include "spu/smooth_mix.h"
 #include "support/environment.h"

@@ -32,7 +32,7 @@
 #include "input/pad_sampling.h"
 #include "input/psx_keybinds.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_render_thread.h"
+#include "render/gl/gl_backend.h"
 #include "settings/settings.h"
 #include "spu/audio_device.h"
 #include "state/rewind.h"

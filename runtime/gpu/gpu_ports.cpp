@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <type_traits>
 
@@ -17,6 +16,7 @@
 #include "gpu/soft_threads.h"
 #include "gpu/vram_dirty.h"
 #include "support/c_results.h"
+#include "support/environment.h"
 
 GpuRegisters gpu;
 uint32_t g_gpustat_poll_count;
@@ -108,11 +108,8 @@ void force_vblank_on_endless_polling() {
         return;
     }
     g_gpustat_poll_count = 0;
-    static const bool wanted = [] {
-        const char* value = std::getenv("PSX_POLLHACK_VBLANK");
-        return value && *value == '1';
-    }();
-    if (wanted) {
+    static EnvSwitch wanted("PSX_POLLHACK_VBLANK", EnvRule::OFF_UNLESS_1);
+    if (wanted.on()) {
         ++g_pollhack_vblank_count;
         gpu.lcf ^= 1;
         psx_irq_raise(IRQ_VBLANK, 0);

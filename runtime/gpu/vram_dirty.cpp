@@ -2,10 +2,10 @@
 
 #include <atomic>
 #include <bit>
-#include <cstdlib>
 #include <cstring>
 
 #include "gpu/gpu_ports.h"
+#include "support/environment.h"
 
 uint8_t g_psx_vram_dirty_tracking;
 
@@ -96,9 +96,6 @@ const uint64_t* gpu_vram_dirty_mask() {
 }
 
 int gpu_vram_dirty_verify_enabled() {
-    static const bool enabled = [] {
-        const char* value = std::getenv("PSX_NET_VRAM_DIRTY_VERIFY");
-        return value && *value && *value != '0';
-    }();
-    return enabled;
+    static EnvSwitch enabled("PSX_NET_VRAM_DIRTY_VERIFY", EnvRule::OFF_UNLESS_SET);
+    return enabled.on();
 }

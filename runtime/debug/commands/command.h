@@ -41,6 +41,14 @@ int json_get_count(const char* request, const char* key, int fallback, int least
 std::optional<bool> json_get_flag(const char* request, const char* key);
 std::optional<bool> json_get_switch(const char* request, const char* key);
 
+// Hands on what a request has.
+template <typename T, typename Take>
+void if_given(const std::optional<T>& value, const Take& take) {
+    if (value) {
+        take(*value);
+    }
+}
+
 // Frames from "frame_lo" to "frame_hi"; a bound that is missing or negative does not count.
 struct FrameWindow {
     int64_t first, last;

@@ -11,7 +11,7 @@
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
 #include "gpu/precise_vertices.h"
-#include "render/gl/gl_settings.h"
+#include "render/gl/gl_backend.h"
 #include "render/hw_depth.h"
 
 namespace {
@@ -224,9 +224,7 @@ void handle_nclip_stats(const char* request, Reply& reply) {
     if (json_get_int(request, "reset", 0) != 0) {
         gte_nclip_stats_reset();
     }
-    if (const auto exact = json_get_switch(request, "exact")) {
-        gte_nclip_exact_set_enabled(*exact);
-    }
+    if_given(json_get_switch(request, "exact"), gte_nclip_exact_set_enabled);
 }
 
 constexpr Command ROWS[] = {

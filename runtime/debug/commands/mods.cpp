@@ -16,7 +16,7 @@
 #include "mods/resident_pack.h"
 #include "netplay/netplay.h"
 #include "render/gl/framegen/frame_generation.h"
-#include "render/gl/gl_render_thread.h"
+#include "render/gl/gl_backend.h"
 #include "support/image_file.h"
 #include "textures/movie_frames.h"
 #include "textures/texture_packs.h"

@@ -240,9 +240,7 @@ void handle_overlay_native_block(const char* request, Reply& reply) {
     if (json_get_int(request, "clear", 0) != 0) {
         overlay_loader_native_block_clear();
     }
-    if (const auto address = json_get_hex(request, "addr")) {
-        overlay_loader_native_block_add(*address);
-    }
+    if_given(json_get_hex(request, "addr"), overlay_loader_native_block_add);
     uint32_t blocked[64];
     const int count = overlay_loader_native_block_list(blocked, 64);
     reply.add({{"count", count},
@@ -251,9 +249,7 @@ void handle_overlay_native_block(const char* request, Reply& reply) {
 }
 
 void handle_overlay_cps_probe(const char* request, Reply& reply) {
-    if (const auto address = json_get_hex(request, "addr")) {
-        overlay_loader_cps_probe_set(*address);
-    }
+    if_given(json_get_hex(request, "addr"), overlay_loader_cps_probe_set);
     PsxOverlayProbe p;
     overlay_loader_cps_probe_get(&p);
     reply.add({{"probe_pc", hex(p.pc)},

@@ -184,29 +184,19 @@ void handle_stack_profile(const char*, Reply& reply) {
 // ---- The CPU's shortcuts ----
 
 void handle_data_shards(const char* request, Reply& reply) {
-    if (const auto on = json_get_flag(request, "enable")) {
-        ds_set_enabled(*on);
-    }
+    if_given(json_get_flag(request, "enable"), ds_set_enabled);
     reply.splice(text_from(1024, ds_stats_json));
 }
 
 void handle_vsync_query_hle(const char* request, Reply& reply) {
-    if (const auto on = json_get_flag(request, "enable")) {
-        psx_vsync_query_hle_set_enabled(*on);
-    }
-    if (const auto on = json_get_flag(request, "horizon")) {
-        psx_vsync_query_hle_set_horizon_enabled(*on);
-    }
-    if (const auto on = json_get_flag(request, "extra")) {
-        psx_vsync_query_hle_set_extra_horizon_enabled(*on);
-    }
+    if_given(json_get_flag(request, "enable"), psx_vsync_query_hle_set_enabled);
+    if_given(json_get_flag(request, "horizon"), psx_vsync_query_hle_set_horizon_enabled);
+    if_given(json_get_flag(request, "extra"), psx_vsync_query_hle_set_extra_horizon_enabled);
     reply.splice(text_from(512, psx_vsync_query_hle_stats_json));
 }
 
 void handle_warm_cd_route(const char* request, Reply& reply) {
-    if (const auto on = json_get_flag(request, "enable")) {
-        cdrom_warm_route_set_enabled(*on);
-    }
+    if_given(json_get_flag(request, "enable"), cdrom_warm_route_set_enabled);
     reply.splice(text_from(512, cdrom_warm_route_stats_json));
 }
 
@@ -284,9 +274,7 @@ void handle_parity_ctl(const char* request, Reply& reply) {
     if (json_get_int(request, "reset", 0) != 0) {
         parity_trace_reset();
     }
-    if (const auto on = json_get_flag(request, "arm")) {
-        parity_trace_arm(*on);
-    }
+    if_given(json_get_flag(request, "arm"), parity_trace_arm);
     reply.add({{"armed", parity_trace_is_armed()},
                {"frozen", parity_trace_is_frozen()},
                {"total", parity_trace_get().total()}});
@@ -296,9 +284,7 @@ void handle_devtrace_ctl(const char* request, Reply& reply) {
     if (json_get_int(request, "reset", 0) != 0) {
         device_trace_reset();
     }
-    if (const auto on = json_get_flag(request, "arm")) {
-        device_trace_arm(*on);
-    }
+    if_given(json_get_flag(request, "arm"), device_trace_arm);
     reply.add({{"armed", device_trace_is_armed()}, {"total", device_trace_get().total()}});
 }
 

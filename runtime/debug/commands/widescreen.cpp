@@ -65,12 +65,9 @@ void handle_ws_hud_mode(const char* request, Reply& reply) {
 }
 
 void handle_ws_nw(const char* request, Reply& reply) {
-    if (const auto on = json_get_switch(request, "on")) {
-        psx_ws_set_native_wide(*on);
-    }
-    if (const auto on = json_get_switch(request, "projection_correction")) {
-        psx_mod_set_native_wide_projection_correction(*on);
-    }
+    if_given(json_get_switch(request, "on"), psx_ws_set_native_wide);
+    if_given(json_get_switch(request, "projection_correction"),
+             psx_mod_set_native_wide_projection_correction);
     GpuWidescreenDebug now;
     gpu_ws_get_debug(&now);
     uint64_t vertices;
@@ -296,9 +293,7 @@ void handle_ws_census(const char* request, Reply& reply) {
 }
 
 void handle_zevk_freshfix(const char* request, Reply& reply) {
-    if (const auto on = json_get_switch(request, "on")) {
-        gpu_ws_zevk_set_freshfix(*on);
-    }
+    if_given(json_get_switch(request, "on"), gpu_ws_zevk_set_freshfix);
     int64_t total = 0, bad = -1;
     if (json_get_int(request, "validate", 0) > 0) {
         total = gpu_ws_zevk_validate(&bad);

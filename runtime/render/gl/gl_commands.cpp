@@ -10,12 +10,11 @@
 #include "frontend/frame_pacing.h"
 #include "gpu/renderer_table.h"
 #include "mods/mod_changes.h"
+#include "render/gl/gl_backend.h"
 #include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_present.h"
-#include "render/gl/gl_render_thread.h"
-#include "render/gl/gl_settings.h"
 #include "render/present_thread.h"
 #include "render/render_thread.h"
 #include "settings/settings.h"
@@ -97,9 +96,7 @@ void handle_texture_lod(const char* request, Reply& reply) {
 }
 
 void handle_accurate_blending(const char* request, Reply& reply) {
-    if (const auto on = json_get_switch(request, "on")) {
-        gl_renderer_set_accurate_blending(*on);
-    }
+    if_given(json_get_switch(request, "on"), gl_renderer_set_accurate_blending);
     reply.add({{"on", gl_renderer_accurate_blending()}});
 }
 
@@ -154,9 +151,7 @@ void handle_bloom(const char* request, Reply& reply) {
 }
 
 void handle_fmv_chroma(const char* request, Reply& reply) {
-    if (const auto on = json_get_switch(request, "on")) {
-        gl_renderer_set_fmv_chroma_smoothing(*on);
-    }
+    if_given(json_get_switch(request, "on"), gl_renderer_set_fmv_chroma_smoothing);
     reply.add({{"on", int(gl_picture_options.film_chroma_smoothing)},
                {"frames", gl_renderer_fmv_chroma_frames()}});
 }

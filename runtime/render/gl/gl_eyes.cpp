@@ -12,9 +12,9 @@
 #include "core/time/frozen_time.h"
 #include "enhance/openxr.h"
 #include "enhance/stereo_pairs.h"
+#include "render/gl/gl_backend.h"
 #include "render/gl/gl_headset.h"
 #include "render/gl/gl_passes.h"
-#include "render/gl/gl_settings.h"
 #include "render/gl/gl_show.h"
 #include "render/hw_operations.h"
 #include "render/hw_present.h"
@@ -54,19 +54,10 @@ const GlEyePair& published() {
     return s.pairs[s.published];
 }
 
-std::vector<uint8_t> read_rgb(const GlSurface& from) {
-    std::vector<uint8_t> pixels(size_t(from.width) * size_t(from.height) * 3);
-    gl.BindFramebuffer(GL_FRAMEBUFFER, from.framebuffer);
-    gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
-    gl.ReadPixels(0, 0, from.width, from.height, GL_RGB, GL_UNSIGNED_BYTE, pixels.data());
-    gl.PixelStorei(GL_PACK_ALIGNMENT, 4);
-    return pixels;
-}
-
 void dump(const GlEyePair& pair) {
     const int width = pair.eyes[0].color.width, height = pair.eyes[0].color.height;
-    const std::vector<uint8_t> left = read_rgb(pair.eyes[0].color),
-                               right = read_rgb(pair.eyes[1].color);
+    const std::vector<uint8_t> left = gl_read_rgb(pair.eyes[0].color),
+                               right = gl_read_rgb(pair.eyes[1].color);
     std::vector<uint8_t> both;
     both.reserve(2 * left.size());
     const size_t row = size_t(width) * 3;

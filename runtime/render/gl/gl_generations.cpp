@@ -138,17 +138,11 @@ void dump(Generation& generation) {
     ++s.dumps;
     for (uint32_t i = 0; i < generation.count && s.dumps_left > 0; ++i, --s.dumps_left) {
         const GlSurface& from = generation.images[i].color;
-        std::vector<uint8_t> pixels(size_t(from.width) * size_t(from.height) * 4);
-        gl.BindFramebuffer(GL_FRAMEBUFFER, from.framebuffer);
-        gl.ReadPixels(0, 0, from.width, from.height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
-        for (size_t at = 3; at < pixels.size(); at += 4) {
-            pixels[at] = 255;
-        }
         char file[48];
         std::snprintf(file, sizeof file, "/g%03llu_%02u_a%05u.png", (unsigned long long)s.dumps, i,
                       generation.phases[i]);
-        write_png(s.dump_folder + file, pixels.data(), uint32_t(from.width), uint32_t(from.height),
-                  4);
+        write_png(s.dump_folder + file, gl_read_rgb(from).data(), uint32_t(from.width),
+                  uint32_t(from.height), 3);
     }
 }
 

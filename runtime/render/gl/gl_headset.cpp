@@ -4,8 +4,8 @@
 #include <cmath>
 #include <string_view>
 
+#include "render/gl/gl_backend.h"
 #include "render/gl/gl_eyes.h"
-#include "render/gl/gl_settings.h"
 #include "render/hw_operations.h"
 
 namespace {

@@ -116,11 +116,7 @@ struct {
 
 std::vector<uint8_t> read_window(const GlSurface& window) {
     const size_t row = size_t(window.width) * 3;
-    std::vector<uint8_t> pixels(row * size_t(window.height));
-    gl.BindFramebuffer(GL_FRAMEBUFFER, window.framebuffer);
-    gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
-    gl.ReadPixels(0, 0, window.width, window.height, GL_RGB, GL_UNSIGNED_BYTE, pixels.data());
-    gl.PixelStorei(GL_PACK_ALIGNMENT, 4);
+    std::vector<uint8_t> pixels = gl_read_rgb(window);
     for (size_t top = 0, bottom = size_t(window.height) - 1; top < bottom; ++top, --bottom) {
         std::swap_ranges(pixels.begin() + ptrdiff_t(top * row),
                          pixels.begin() + ptrdiff_t((top + 1) * row),

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "frontend/menus/osd.h"
-#include "render/gl/gl_settings.h"
+#include "render/gl/gl_backend.h"
 #include "render/gl/gl_state.h"
 
 // A picture, and the part of a surface that it is drawn into.

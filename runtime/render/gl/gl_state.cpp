@@ -148,6 +148,15 @@ void gl_blit(const GlSurface& from, const PixelRect& source, const GlSurface& to
                        target.x1 + 1, target.y1 + 1, what, filter);
 }
 
+std::vector<uint8_t> gl_read_rgb(const GlSurface& from) {
+    std::vector<uint8_t> pixels(size_t(from.width) * size_t(from.height) * 3);
+    gl.BindFramebuffer(GL_FRAMEBUFFER, from.framebuffer);
+    gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
+    gl.ReadPixels(0, 0, from.width, from.height, GL_RGB, GL_UNSIGNED_BYTE, pixels.data());
+    gl.PixelStorei(GL_PACK_ALIGNMENT, 4);
+    return pixels;
+}
+
 void gl_draw_whole(GLuint program) {
     gl.UseProgram(program);
     gl.BindVertexArray(gl_state.no_vertices);

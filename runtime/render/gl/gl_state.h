@@ -4,6 +4,9 @@
 
 #include <SDL3/SDL.h>
 
+#include <cstdint>
+#include <vector>
+
 #include "gpu/pixel_rect.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_shaders.h"
@@ -106,6 +109,8 @@ constexpr PixelRect gl_whole(const GlSurface& surface) {
 }
 
 // Copies between surfaces. Where the sizes differ, pixels are repeated, left out or mixed.
+std::vector<uint8_t> gl_read_rgb(const GlSurface& from);  // all of it, its first row first
+
 void gl_blit(const GlSurface& from, const PixelRect& source, const GlSurface& to,
              const PixelRect& target, GLenum filter = GL_NEAREST,
              GLbitfield what = GL_COLOR_BUFFER_BIT);

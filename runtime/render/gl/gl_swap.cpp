@@ -11,8 +11,8 @@
 #include <utility>
 
 #include "frontend/picture/present_telemetry.h"
+#include "render/gl/gl_backend.h"
 #include "render/gl/gl_context.h"
-#include "render/gl/gl_render_thread.h"
 #include "render/present_thread.h"
 #include "support/environment.h"
 #include "support/json_text.h"

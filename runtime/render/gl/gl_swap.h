@@ -1,6 +1,6 @@
 // Brings finished frames to the display: at once, or through a thread of its own that waits for it,
 // so that the next frame can be drawn meanwhile. Private to render/gl; the thread that owns the
-// context. Settings and reports: render/gl/gl_render_thread.h.
+// context. Settings and reports: render/gl/gl_backend.h.
 #pragma once
 
 #include "render/gl/gl_state.h"
