@@ -47,20 +47,16 @@ void first_part(SnapshotCursor& cursor, State& state) {
     SNAPSHOT_FIELDS(cursor, d.index, d.status, d.request, d.irq_enable, d.irq_flag);
     SNAPSHOT_FIELDS(cursor, d.irq_raised, d.irq_seq, d.irq_seq_raised);
     deadline_field(cursor, "irq_deadline", d.irq_deadline);
-    cursor.numbers("params", d.params.bytes.data(), d.params.bytes.size());
-    SNAPSHOT_FIELDS(cursor, d.params.count);
-    cursor.numbers("response", d.response.bytes.data(), d.response.bytes.size());
-    SNAPSHOT_FIELDS(cursor, d.response_pos, d.response.count);
+    SNAPSHOT_FIELDS(cursor, d.params.bytes, d.params.count, d.response.bytes, d.response_pos,
+                    d.response.count);
 
     int32_t waits = d.fifo.waits();  // follows from the two fields around it
-    cursor.numbers("fifo", d.fifo.bytes.data(), d.fifo.bytes.size());
-    SNAPSHOT_FIELDS(cursor, d.fifo.taken, waits, d.fifo.length);
+    SNAPSHOT_FIELDS(cursor, d.fifo.bytes, d.fifo.taken, waits, d.fifo.length);
 
     // The video frame of the last sector is left out: it would tell equal states apart.
     uint64_t reserved = 0;
     int32_t last_frame = 0;
-    cursor.numbers("last", d.last.bytes.data(), d.last.bytes.size());
-    SNAPSHOT_FIELDS(cursor, d.delivered_lba, d.last.length);
+    SNAPSHOT_FIELDS(cursor, d.last.bytes, d.delivered_lba, d.last.length);
     volumes_field(cursor, "staged_volume", d.staged);
     volumes_field(cursor, "applied_volume", d.applied);
     SNAPSHOT_FIELDS(cursor, reserved, last_frame);
@@ -88,10 +84,8 @@ void first_part(SnapshotCursor& cursor, State& state) {
 
     SNAPSHOT_FIELDS(cursor, d.pending_command, d.pending);
     deadline_field(cursor, "pending_deadline", d.pending_deadline);
-    SNAPSHOT_FIELDS(cursor, d.pending_armed, d.queued_command);
-    cursor.numbers("queued_params", d.queued_params.bytes.data(), d.queued_params.bytes.size());
-    SNAPSHOT_FIELDS(cursor, d.queued_params.count, d.queued, d.dataready_deferred,
-                    d.dataready_status);
+    SNAPSHOT_FIELDS(cursor, d.pending_armed, d.queued_command, d.queued_params.bytes,
+                    d.queued_params.count, d.queued, d.dataready_deferred, d.dataready_status);
 }
 
 void ring_part(SnapshotCursor& cursor, State& state) {
@@ -100,8 +94,7 @@ void ring_part(SnapshotCursor& cursor, State& state) {
                     state.deferral);
     for (Sector& slot : d.ring) {
         const SnapshotGroup group("ring", size_t(&slot - d.ring.data()));
-        cursor.numbers("slot", slot.bytes.data(), slot.bytes.size());
-        SNAPSHOT_FIELDS(cursor, slot.taken, slot.length);
+        SNAPSHOT_FIELDS(cursor, slot.bytes, slot.taken, slot.length);
     }
 }
 

@@ -64,15 +64,10 @@ bool read_sector(const uint8_t* supplied) {
     const int32_t lba = drive.read_lba();
     const ReadSector source(supplied);
 
-    CdromSectorHeader header;
-    header.drive_mode = drive.mode;
-    header.present = source.has_header;
-    header.sector_mode = source.raw[15];
+    const uint8_t* raw = source.raw.data();
+    CdromSectorHeader header = {drive.mode, source.has_header, raw[15]};
     if (header.sector_mode == 2) {
-        header.file = source.raw[16];
-        header.channel = source.raw[17];
-        header.submode = source.raw[18];
-        header.coding = source.raw[19];
+        header = {drive.mode, source.has_header, 2, raw[16], raw[17], raw[18], raw[19]};
     }
     const bool chosen = !drive.has_mode(MODE_FILTER) || (header.file == drive.filter_file &&
                                                          header.channel == drive.filter_channel);

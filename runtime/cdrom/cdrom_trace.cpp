@@ -73,9 +73,9 @@ int32_t current_frame() {
 }
 
 void trace(char kind, uint32_t argument, uint32_t value, uint8_t extra) {
-    trace_ring.add({this_moment(), kind, argument, value, extra, drive.params.count,
-                    drive.response_pos, drive.response.count, drive.fifo.waits(), drive.fifo.taken,
-                    drive.fifo.length, drive.pending, drive.reading,
+    trace_ring.add({this_moment(), argument, value, kind, extra, drive.fifo.waits(),
+                    drive.fifo.taken, drive.fifo.length, drive.params.count, drive.response_pos,
+                    drive.response.count, drive.pending, drive.reading,
                     cycles_until(drive.pending_deadline), drive.sector_countdown});
 }
 

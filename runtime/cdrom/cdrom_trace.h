@@ -10,12 +10,13 @@
 #include "support/json_values.h"
 #include "support/record_ring.h"
 
-// The drive's registers, as the drive and its recorders keep them.
+// The drive's registers, as the drive and its recorders keep them. All begin with 0, or the rings
+// would take memory before they are written.
 struct CdromRegisters {
     uint8_t index = 0;
     uint8_t status = 0;
     uint8_t request = 0;  // bit 7: the guest wants data
-    uint8_t irq_enable = 0x1F;
+    uint8_t irq_enable = 0;
     uint8_t irq_flag = 0;  // the response that waits for its acknowledgement
     uint8_t mode = 0;
     uint8_t setloc_minute = 0, setloc_second = 0, setloc_frame = 0;
@@ -51,13 +52,13 @@ struct CdromSectorHeader {
 // (argument: LBA), S sector read (LBA), s subheader of a sector not delivered, w lid closed (disc
 // present), d CD audio sector (LBA, extra: track).
 struct CdromTraceEntry : CdromMoment {
-    char kind;
     uint32_t argument;  // the port of R and W
     uint32_t value;
+    char kind;
     uint8_t extra;
-    int32_t param_count, response_pos, response_count;
     uint8_t data_waits;  // unread bytes in the data FIFO
     int32_t data_pos, data_length;
+    int32_t param_count, response_pos, response_count;
     int32_t pending, reading;
     int32_t pending_cycles;  // to the second response; 0 for none
     int32_t sector_countdown;

@@ -92,6 +92,8 @@ struct Volumes {  // left to left, left to right, ...; 0x80 is the full volume
 
 // Deadlines are guest cycles; 0 stands for none. Positions on the disc are LBAs.
 struct Drive : CdromRegisters {
+    Drive() { irq_enable = 0x1F; }
+
     CdromBytes params;
     CdromBytes response;
     int32_t response_pos = 0;

@@ -46,10 +46,9 @@ void controllers(SnapshotCursor& cursor, State& state) {
     SNAPSHOT_FIELDS(cursor, connected);
     state.pads[0].connected = connected & 1;
     state.pads[1].connected = connected & 2;
-    SNAPSHOT_FIELDS(cursor, state.pad_session.state, state.port.connector);
-    cursor.numbers("answer", state.pad_session.answer.data(), state.pad_session.answer.size());
-    SNAPSHOT_FIELDS(cursor, state.pad_session.length, state.pad_session.position,
-                    state.pad_session.command);
+    PadSession& session = state.pad_session;
+    SNAPSHOT_FIELDS(cursor, session.state, state.port.connector, session.answer, session.length,
+                    session.position, session.command);
     of_both_pads<uint8_t>(cursor, state, "config_mode", &Pad::config_mode);
     for (Pad& pad : state.pads) {
         const SnapshotGroup group("pad", size_t(&pad - state.pads.data()) + 1);
@@ -61,9 +60,8 @@ void controllers(SnapshotCursor& cursor, State& state) {
 
 void card_body(SnapshotCursor& cursor, CardSession& card) {
     uint16_t sector = card.sector();  // follows from the two bytes after it
-    SNAPSHOT_FIELDS(cursor, card.command, sector, card.sector_high, card.sector_low);
-    cursor.numbers("frame", card.frame.data(), card.frame.size());
-    SNAPSHOT_FIELDS(cursor, card.position, card.status, card.flag);
+    SNAPSHOT_FIELDS(cursor, card.command, sector, card.sector_high, card.sector_low, card.frame,
+                    card.position, card.status, card.flag);
 }
 
 void memory_cards(SnapshotCursor& cursor, State& state) {
@@ -106,7 +104,7 @@ void acknowledge(SnapshotCursor& cursor, State& state) {
 void motors(SnapshotCursor& cursor, State& state) {
     for (Pad& pad : state.pads) {
         const SnapshotGroup group("pad", size_t(&pad - state.pads.data()) + 1);
-        cursor.numbers("rumble_map", pad.rumble_map.data(), pad.rumble_map.size());
+        SNAPSHOT_FIELDS(cursor, pad.rumble_map);
     }
     of_both_pads<uint8_t>(cursor, state, "small_motor", &Pad::small_motor);
     of_both_pads<uint8_t>(cursor, state, "large_motor", &Pad::large_motor);

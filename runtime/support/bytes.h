@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <cstring>
 #include <string>
@@ -99,6 +100,11 @@ class SnapshotCursor {
         using Number = std::remove_all_extents_t<T>;
         static_assert(std::is_arithmetic_v<Number> || std::is_enum_v<Number>);
         return numbers(name, reinterpret_cast<Number*>(&value), sizeof value / sizeof(Number));
+    }
+
+    template <typename T, size_t Count>
+    bool field(std::string_view name, std::array<T, Count>& values) {
+        return numbers(name, values.data(), Count);
     }
 
     template <typename T>

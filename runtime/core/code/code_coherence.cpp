@@ -126,27 +126,13 @@ bool in_text(uint32_t phys) {
     return phys - s_text.lo < s_text.size;
 }
 
-void forget_text_answers() {
-    g_text_code_gen += g_text_code_gen == UINT32_MAX ? 2 : 1;
-    g_code_changes++;
-}
-
-bool is_interpreted(uint32_t phys, uint32_t length) {
-    return std::any_of(std::begin(s_interpreted), std::end(s_interpreted),
-                       [=](const std::vector<uint32_t>& addresses) {
-                           const auto next =
-                               std::lower_bound(addresses.begin(), addresses.end(), phys);
-                           return next != addresses.end() && *next - phys < length;
-                       });
-}
-
 // RAM holds or will hold `value` at this word. Bytes behind the image's end don't count.
 void note_word(uint32_t phys, const void* value) {
     const uint32_t inside = std::min(4u, s_text.lo + s_text.size - phys);
     const bool differs = std::memcmp(value, s_text.image + (phys - s_text.lo), inside) != 0;
     if (differs != s_text.differs.has(phys / 4)) {
         differs ? s_text.differs.set(phys / 4) : s_text.differs.reset(phys / 4);
-        forget_text_answers();
+        dirty_ram_text_forget_answers();
     }
 }
 
@@ -154,7 +140,7 @@ void note_word(uint32_t phys, const void* value) {
 void compare_text_page_again(uint32_t page) {
     s_text.unsynced.set(page);
     if (g_code_page_interest[page] & CODE_PAGE_TEXT) {
-        forget_text_answers();
+        dirty_ram_text_forget_answers();
     }
 }
 
@@ -204,7 +190,7 @@ uint32_t first_difference(uint32_t phys, uint32_t length) {
 }
 
 void forget_text_writes() {
-    forget_text_answers();
+    dirty_ram_text_forget_answers();
     s_text.modified.fill(0);
     s_text.diverged.fill(0);
     s_text.diverged_pages = 0;
@@ -428,7 +414,7 @@ void dirty_ram_register_text_image(uint32_t address, uint8_t* image, uint32_t si
     if (!image || size == 0 || address >= g_psx_ram_size || address % 4 != 0) {
         return;
     }
-    forget_text_answers();
+    dirty_ram_text_forget_answers();
     s_text = {};
     s_text.image = image;
     s_text.lo = address;
@@ -474,7 +460,7 @@ int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, uint32_t count) 
         uint32_t length = ranges[i].length;
         uint32_t offset = phys - s_text.lo;
         if (length == 0 || offset >= s_text.size || length > s_text.size - offset ||
-            is_interpreted(phys, length)) {
+            dirty_ram_is_interpreted_at(phys, length)) {
             s_text.refusals++;
             return 0;
         }
@@ -501,7 +487,7 @@ void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t
     std::vector<uint32_t>& list = s_interpreted[source];
     list.assign(addresses, addresses + count);
     std::sort(list.begin(), list.end());
-    forget_text_answers();
+    dirty_ram_text_forget_answers();
     if (s_has_booted) {
         overlay_match_forget_all();
         overlay_loader_note_code_write();
@@ -509,11 +495,16 @@ void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t
 }
 
 int dirty_ram_is_interpreted_at(uint32_t phys, uint32_t length) {
-    return is_interpreted(phys, length);
+    return std::any_of(std::begin(s_interpreted), std::end(s_interpreted),
+                       [=](const std::vector<uint32_t>& addresses) {
+                           const auto next = std::ranges::lower_bound(addresses, phys);
+                           return next != addresses.end() && *next - phys < length;
+                       });
 }
 
 void dirty_ram_text_forget_answers(void) {
-    forget_text_answers();
+    g_text_code_gen += g_text_code_gen == UINT32_MAX ? 2 : 1;
+    g_code_changes++;
 }
 
 int dirty_ram_text_bless(uint32_t address, const void* bytes, uint32_t length) {
