@@ -79,6 +79,10 @@ Exact number_of(uint32_t reg, uint32_t word) {
     return number && word - 0x8000 < 0x8000 ? *number + 65536 : number;
 }
 
+bool shifts_left(Operation operation) {
+    return operation == Operation::SLL || operation == Operation::SLLV;
+}
+
 // Either is exact, and the words add up without an overflow.
 Exact sum_of_numbers(uint32_t s, uint32_t a, uint32_t t, uint32_t b, int sign, uint32_t result) {
     const Exact first = number_of(s, a), second = number_of(t, b);
@@ -91,55 +95,52 @@ Exact sum_of_numbers(uint32_t s, uint32_t a, uint32_t t, uint32_t b, int sign, u
 
 Exact shifted_number(Instruction in, uint32_t word, uint32_t amount, uint32_t result) {
     const Exact number = in.rt() ? number_of(in.rt(), word) : std::nullopt;
-    const uint32_t kind = in.word & 3;  // 0 left, 2 right, 3 right with the sign
-    if (!number || (kind == 2 && int32_t(word) < 0)) {
+    const Operation operation = in.operation();
+    const bool drops_sign = operation == Operation::SRL || operation == Operation::SRLV;
+    if (!number || (drops_sign && int32_t(word) < 0)) {
         return std::nullopt;
     }
-    if (kind == 0) {
-        return int64_t(int32_t(word)) << amount == int32_t(result)
-                   ? Exact(std::ldexp(*number, int(amount)))
-                   : std::nullopt;
+    if (!shifts_left(operation)) {
+        return std::ldexp(*number, -int(amount));
     }
-    return std::ldexp(*number, -int(amount));
+    return int64_t(int32_t(word)) << amount == int32_t(result)
+               ? Exact(std::ldexp(*number, int(amount)))
+               : std::nullopt;
+}
+
+Exact number_in_register(const PgxpScalar& from, uint32_t result) {
+    return holds(from, result) ? Exact(from.value) : std::nullopt;
 }
 
 Exact number_after(Instruction in, uint32_t result, uint32_t a, uint32_t b) {
-    switch (in.word >> 26) {
-        case 0x00:
-            break;
-        case 0x08:
-        case 0x09: {  // ADDI, ADDIU
+    switch (in.operation()) {
+        case Operation::ADDI:
+        case Operation::ADDIU: {
             const Exact number = in.rs() ? number_of(in.rs(), a) : std::nullopt;
             const int64_t whole = int64_t(int32_t(a)) + int32_t(b);
             return number && whole == int32_t(result) ? Exact(*number + int32_t(b)) : std::nullopt;
         }
-        default:
-            return std::nullopt;
-    }
-    switch (in.word & 0x3F) {
-        case 0x00:
-        case 0x02:
-        case 0x03:
-        case 0x04:
-        case 0x06:
-        case 0x07:
+        case Operation::SLL:
+        case Operation::SRL:
+        case Operation::SRA:
+        case Operation::SLLV:
+        case Operation::SRLV:
+        case Operation::SRAV:
             return shifted_number(in, a, b & 31, result);
-        case 0x10:
-        case 0x12: {
-            const PgxpScalar& from =
-                pgxp.register_scalars[(in.word & 0x3F) == 0x10 ? PGXP_HI : PGXP_LO];
-            return holds(from, result) ? Exact(from.value) : std::nullopt;
-        }
-        case 0x11:
-        case 0x13:
+        case Operation::MFHI:
+            return number_in_register(pgxp.register_scalars[PGXP_HI], result);
+        case Operation::MFLO:
+            return number_in_register(pgxp.register_scalars[PGXP_LO], result);
+        case Operation::MTHI:
+        case Operation::MTLO:
             return number_of(in.rs(), result);
-        case 0x20:
-        case 0x21:
+        case Operation::ADD:
+        case Operation::ADDU:
             return sum_of_numbers(in.rs(), a, in.rt(), b, 1, result);
-        case 0x22:
-        case 0x23:
+        case Operation::SUB:
+        case Operation::SUBU:
             return sum_of_numbers(in.rs(), a, in.rt(), b, -1, result);
-        case 0x25:
+        case Operation::OR:
             return in.rt() == 0   ? number_of(in.rs(), result)
                    : in.rs() == 0 ? number_of(in.rt(), result)
                                   : std::nullopt;
@@ -242,68 +243,66 @@ PgxpValue shifted(const Operand& from, bool left, uint32_t amount, uint32_t resu
     return to;
 }
 
-PgxpValue special(Instruction in, uint32_t result, uint32_t a, uint32_t b) {
+PgxpValue coordinates_after(Instruction in, uint32_t result, uint32_t a, uint32_t b) {
+    static const PgxpValue NONE = {};
     const Operand s = {value_of(in.rs()), a}, t = {value_of(in.rt()), b};
-    switch (in.word & 0x3F) {
-        case 0x00:
-        case 0x02:
-        case 0x03:
-        case 0x04:
-        case 0x06:
-        case 0x07:  // shifts: a is what rt holds, b the amount
-            return shifted({value_of(in.rt()), a}, (in.word & 3) == 0, b & 31, result);
-        case 0x10:
-            return pgxp.cpu_mode ? moved(pgxp.registers[PGXP_HI], result) : pgxp_unknown(result);
-        case 0x12:
-            return pgxp.cpu_mode ? moved(pgxp.registers[PGXP_LO], result) : pgxp_unknown(result);
-        case 0x20:
-        case 0x21:
-        case 0x22:
-        case 0x23: {
-            const bool adds = (in.word & 0x3F) < 0x22;
+    const auto followed = [result](const PgxpValue& from) {
+        return pgxp.cpu_mode ? moved(from, result) : pgxp_unknown(result);
+    };
+    const Operation operation = in.operation();
+    switch (operation) {
+        case Operation::SLL:
+        case Operation::SRL:
+        case Operation::SRA:
+        case Operation::SLLV:
+        case Operation::SRLV:
+        case Operation::SRAV:  // a is what rt holds, b the amount
+            return shifted({t.value, a}, shifts_left(operation), b & 31, result);
+        case Operation::MFHI:
+            return followed(pgxp.registers[PGXP_HI]);
+        case Operation::MFLO:
+            return followed(pgxp.registers[PGXP_LO]);
+        case Operation::MTHI:
+        case Operation::MTLO:
+            return followed(s.value);
+        case Operation::ADD:
+        case Operation::ADDU:
+        case Operation::SUB:
+        case Operation::SUBU: {
+            const bool adds = operation <= Operation::ADDU;
             if (in.rt() == 0 || (adds && in.rs() == 0)) {
                 return moved(in.rt() == 0 ? s.value : t.value, result);
             }
             return pgxp.cpu_mode ? sum(s, t, adds ? 1 : -1, result) : pgxp_unknown(result);
         }
-        case 0x25:
+        case Operation::OR:
             if (in.rs() == 0 || in.rt() == 0) {
                 return moved(in.rt() == 0 ? s.value : t.value, result);
             }
-            [[fallthrough]];
-        case 0x24:
-        case 0x26:
-        case 0x27:
             return bitwise(s, t, result);
-        default:
-            return pgxp_unknown(result);
-    }
-}
-
-PgxpValue immediate(Instruction in, uint32_t result, uint32_t a, uint32_t b) {
-    const Operand s = {value_of(in.rs()), a};
-    static const PgxpValue NONE = {};
-    switch (in.word >> 26) {
-        case 0x08:
-        case 0x09:
-            if ((in.word & 0xFFFF) == 0) {
+        case Operation::AND:
+        case Operation::XOR:
+        case Operation::NOR:
+            return bitwise(s, t, result);
+        case Operation::ADDI:
+        case Operation::ADDIU:
+            if (in.immediate() == 0) {
                 return moved(s.value, result);
             }
-            return pgxp.cpu_mode && pgxp_is_live(s.value)
-                       ? (int32_t(b) < 0 ? sum(s, {NONE, 0 - b}, -1, result)
-                                         : sum(s, {NONE, b}, 1, result))
-                       : pgxp_unknown(result);
-        case 0x0C:
-        case 0x0D:
-        case 0x0E: {
+            return !pgxp.cpu_mode || !pgxp_is_live(s.value) ? pgxp_unknown(result)
+                   : int32_t(b) < 0                         ? sum(s, {NONE, 0 - b}, -1, result)
+                                                            : sum(s, {NONE, b}, 1, result);
+        case Operation::ANDI:
+        case Operation::ORI:
+        case Operation::XORI: {
             PgxpValue to = bitwise(s, {NONE, 0}, result);
-            if (in.word >> 26 == 0x0D && LOW.of(a) == 0 && !(to.flags & PGXP_X_VALID)) {
-                to.x = int32_t((in.word & 0xFFFF) << 16);
+            if (operation == Operation::ORI && LOW.of(a) == 0 && !(to.flags & PGXP_X_VALID)) {
+                to.x = int32_t(in.immediate() << 16);
                 to.flags |= PGXP_X_VALID;
             }
             return to;
         }
-        case 0x0F: {
+        case Operation::LUI: {
             PgxpValue to = pgxp_unknown(result);
             to.y = int32_t(result & 0xFFFF0000);
             to.flags = PGXP_BOTH_VALID;
@@ -316,11 +315,11 @@ PgxpValue immediate(Instruction in, uint32_t result, uint32_t a, uint32_t b) {
 
 // ---- Memory -------------------------------------------------------------------------------------
 
-// LWL, LWR, SWL and SWR that take the whole word.
-bool is_whole_word(uint32_t opcode, uint32_t address) {
-    return opcode == 0x23 || opcode == 0x2B ||
-           ((opcode == 0x22 || opcode == 0x2A) && (address & 3) == 3) ||
-           ((opcode == 0x26 || opcode == 0x2E) && (address & 3) == 0);
+// Also LWL, LWR, SWL and SWR that take the whole word.
+bool is_whole_word(Operation operation, uint32_t address) {
+    return operation == Operation::LW || operation == Operation::SW ||
+           ((operation == Operation::LWL || operation == Operation::SWL) && address % 4 == 3) ||
+           ((operation == Operation::LWR || operation == Operation::SWR) && address % 4 == 0);
 }
 
 // The number as a coordinate of the halfword or word that holds it. False: it is another one.
@@ -418,24 +417,17 @@ void put_into_control(Instruction in, uint32_t value) {
 }  // namespace
 
 void psx_pgxp_alu(CPUState*, uint32_t word, uint32_t result, uint32_t a, uint32_t b) {
-    const Instruction in(word, 0);
-    const uint32_t function = word >> 26 == 0 ? word & 0x3F : 0;
-    const uint32_t to = word >> 26 != 0    ? in.rt()
-                        : function == 0x11 ? uint32_t(PGXP_HI)
-                        : function == 0x13 ? uint32_t(PGXP_LO)
-                                           : in.rd();
+    const Instruction in(word);
+    const Operation operation = in.operation();
+    const uint32_t to = operation == Operation::MTHI   ? uint32_t(PGXP_HI)
+                        : operation == Operation::MTLO ? uint32_t(PGXP_LO)
+                        : in.opcode() == 0             ? in.rd()
+                                                       : in.rt();
     if (to == 0) {
         return;
     }
     const Exact number = pgxp.cpu_mode ? number_after(in, result, a, b) : std::nullopt;
-    if (word >> 26 != 0) {
-        pgxp.registers[to] = immediate(in, result, a, b);
-    } else if (to == PGXP_HI || to == PGXP_LO) {
-        pgxp.registers[to] =
-            pgxp.cpu_mode ? moved(value_of(in.rs()), result) : pgxp_unknown(result);
-    } else {
-        pgxp.registers[to] = special(in, result, a, b);
-    }
+    pgxp.registers[to] = coordinates_after(in, result, a, b);
     if (pgxp.cpu_mode) {
         pgxp.register_scalars[to] = scalar(number, result);
     }
@@ -445,7 +437,7 @@ void psx_pgxp_muldiv(CPUState*, uint32_t word, uint32_t hi, uint32_t lo, uint32_
     pgxp.registers[PGXP_HI] = pgxp_unknown(hi);
     pgxp.registers[PGXP_LO] = pgxp_unknown(lo);
     pgxp.register_scalars[PGXP_HI] = pgxp.register_scalars[PGXP_LO] = NO_SCALAR;
-    const Instruction in(word, 0);
+    const Instruction in(word);
     const bool is_unsigned = word & 1, divides = word & 2;
     if (!pgxp.cpu_mode || (is_unsigned && (int32_t(a) < 0 || int32_t(b) < 0))) {
         return;
@@ -464,20 +456,20 @@ void psx_pgxp_muldiv(CPUState*, uint32_t word, uint32_t hi, uint32_t lo, uint32_
 }
 
 void psx_pgxp_load(CPUState*, uint32_t word, uint32_t address, uint32_t value) {
-    const Instruction in(word, 0);
-    const uint32_t opcode = word >> 26;
+    const Instruction in(word);
+    const Operation operation = in.operation();
     if (in.rt() == 0) {
         return;
     }
     pgxp.register_scalars[in.rt()] = NO_SCALAR;
     PgxpValue& to = pgxp.registers[in.rt()];
     const PgxpValue* slot = pgxp_slot(address);
-    if (is_whole_word(opcode, address)) {
+    if (is_whole_word(operation, address)) {
         to = slot ? moved(*slot, value) : pgxp_unknown(value);
         return;
     }
     to = pgxp_unknown(value);
-    if (opcode == 0x21 || opcode == 0x25) {  // LH, LHU
+    if (operation == Operation::LH || operation == Operation::LHU) {
         to.y = int32_t(value & 0xFFFF0000);
         to.flags = PGXP_Y_VALID;
         const Half& half = address & 2 ? HIGH : LOW;
@@ -489,58 +481,55 @@ void psx_pgxp_load(CPUState*, uint32_t word, uint32_t address, uint32_t value) {
 }
 
 void psx_pgxp_store(CPUState*, uint32_t word, uint32_t address, uint32_t value) {
-    constexpr uint32_t SB = 0x28, SH = 0x29;
-    const Instruction in(word, 0);
-    const uint32_t opcode = word >> 26;
+    const Instruction in(word);
+    const Operation operation = in.operation();
+    const bool is_byte = operation == Operation::SB;
     PgxpValue* slot = pgxp_slot_to_change(address);
     if (!slot) {
         return;
     }
-    if (is_whole_word(opcode, address)) {
+    if (is_whole_word(operation, address)) {
         store_word(in, value, slot);
         pgxp_record_store(0x2B, in.rt(), address, value, value_of(in.rt()), *slot);
         return;
     }
-    if (opcode != SB && opcode != SH) {
+    if (!is_byte && operation != Operation::SH) {
         slot->generation = 0;
         return;
     }
     const Half& half = address & 2 ? HIGH : LOW;
     if (!pgxp_is_live(*slot)) {
-        if (opcode == SB) {
+        if (is_byte) {
             return;
         }
         *slot = pgxp_unknown(0);
     }
-    const uint32_t mask = opcode == SB ? 0xFF : 0xFFFF;
+    const uint32_t mask = is_byte ? 0xFF : 0xFFFF;
     const uint32_t shift = address % 4 * 8;
     slot->value = (slot->value & ~(mask << shift)) | (value & mask) << shift;
     slot->flags = uint16_t(slot->flags & ~(half.valid | half.loose | PGXP_Z_VALID |
                                            PGXP_HAS_PROJECTION | PGXP_UNCLAMPED));
     slot->z = 0;
-    if (opcode == SH) {
+    if (!is_byte) {
         store_half(in, half, value & 0xFFFF, slot);
-        pgxp_record_store(SH, in.rt(), address, value & 0xFFFF, value_of(in.rt()), *slot);
+        pgxp_record_store(0x29, in.rt(), address, value & 0xFFFF, value_of(in.rt()), *slot);
     }
 }
 
 void psx_pgxp_cop2(CPUState*, uint32_t word, uint32_t value, uint32_t address) {
-    const Instruction in(word, 0);
-    switch (word >> 26) {
-        case 0x32: {  // LWC2
-            const PgxpValue* slot = pgxp_slot(address);
-            put_data(in.rt(), slot ? moved(*slot, value) : pgxp_unknown(value));
-            return;
+    const Instruction in(word);
+    if (in.operation() == Operation::LWC2) {
+        const PgxpValue* slot = pgxp_slot(address);
+        put_data(in.rt(), slot ? moved(*slot, value) : pgxp_unknown(value));
+        return;
+    }
+    if (in.operation() == Operation::SWC2) {
+        if (PgxpValue* slot = pgxp_slot_to_change(address)) {
+            const PgxpValue& from = pgxp_beside_gte(in.rt());
+            *slot = moved(from, value);
+            pgxp_record_store(0x3A, in.rt(), address, value, from, *slot);
         }
-        case 0x3A:  // SWC2
-            if (PgxpValue* slot = pgxp_slot_to_change(address)) {
-                const PgxpValue& from = pgxp_beside_gte(in.rt());
-                *slot = moved(from, value);
-                pgxp_record_store(0x3A, in.rt(), address, value, from, *slot);
-            }
-            return;
-        default:
-            break;
+        return;
     }
     switch (in.rs()) {
         case 0:  // MFC2
