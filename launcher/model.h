@@ -167,6 +167,7 @@ struct LauncherModel {
     std::string mod_search;
     bool mods_tab = false;  // installed packages; else features
     int mod_package_selected = 0, mod_feature_selected = 0;
+    bool mod_selection_is_new = false;  // its list has still to show it
 
     NetplayState netplay;
 

@@ -5,7 +5,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
+#include <string>
 #include <tuple>
+#include <utility>
 
 #include "launcher/file_dialogs.h"
 #include "launcher/screens/mod_files.h"
@@ -87,6 +90,9 @@ float badges_width(const BrannicLauncherCModFeature& feature) {
 void draw_feature_row(LauncherModel& m, const ListedModFeature& item) {
     const BrannicLauncherCModFeature& feature = item.feature;
     const ImVec2 at = ImGui::GetCursorScreenPos();
+    if (item.index == m.mod_feature_selected && std::exchange(m.mod_selection_is_new, false)) {
+        ImGui::SetScrollHereY();
+    }
     if (!mod_row_near_view(at)) {
         ImGui::Dummy({0, MOD_ROW_HEIGHT});
         return;
@@ -374,9 +380,24 @@ std::string mod_package_extension(const LauncherModel& m) {
     return extension && *extension ? extension : ".velpak";
 }
 
+// What came with a package is shown next: it is still off.
 void install_mod_package(LauncherModel& m, const char* archive) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+    const auto name = [](const ListedModFeature* item) {
+        return fmt::format("{} {}", item->feature.package_id, item->feature.id);
+    };
+    std::set<std::string> known;
+    for (const ListedModFeature* item : listed_mod_features(mods)) {
+        known.insert(name(item));
+    }
     if (mods && mods->install && mods->install(mods->context, archive)) {
+        const ListedModFeatures listed = listed_mod_features(mods);
+        const auto added = std::ranges::find_if(
+            listed, [&](const ListedModFeature* item) { return !known.contains(name(item)); });
+        if (added != listed.end()) {
+            m.mod_feature_selected = (*added)->index;
+            m.mod_selection_is_new = true;
+        }
         m.mod_status = m.mod_success = "Package installed. Changes apply when you press PLAY.";
     } else {
         mod_note_error(m);
