@@ -4,7 +4,6 @@
 #include <utility>
 #include <vector>
 
-#include "render/hw_records.h"
 #include "render/hw_replacements.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
@@ -19,6 +18,23 @@ struct Batch {
     int count = 0;
     HwBatchKind kind = {};
 } batch;
+
+struct BatchSites {
+    HwBatchSite sites[HW_MOST_BATCH_SITES];
+    int count = 0;
+} batch_sites[2];  // of untextured and textured triangles
+
+void count_end(int line, bool textured) {
+    BatchSites& known = batch_sites[textured];
+    HwBatchSite* const end = known.sites + known.count;
+    HwBatchSite* const site = std::find_if(
+        known.sites, end, [line](const HwBatchSite& entry) { return entry.line == line; });
+    if (site != end) {
+        ++site->count;
+    } else if (known.count < HW_MOST_BATCH_SITES) {
+        known.sites[known.count++] = {line, 1};
+    }
+}
 
 // Whether the inner sides of the edges of `a` leave `b` out: then the triangles share no pixel.
 bool has_dividing_edge(const HwVertex* a, const HwVertex* b) {
@@ -53,7 +69,7 @@ bool lies_over_batch(const HwVertex* vertices, int count) {
 
 void send(const HwVertex* vertices, int count, const HwBatchKind& kind, int line) {
     if (g_debug_server_running) {
-        hw_count_batch_end(line, (vertices[0].texture & VERTEX_TEXTURED) != 0);
+        count_end(line, (vertices[0].texture & VERTEX_TEXTURED) != 0);
     }
     if (kind.check) {
         hw_vram_refresh_mask();
@@ -184,4 +200,11 @@ void hw_batch_flush(int line) {
 
 void hw_batch_forget() {
     batch.count = open_count = 0;
+}
+
+int hw_batch_sites(bool textured, HwBatchSite* sites, int most) {
+    const BatchSites& known = batch_sites[textured];
+    const int count = std::clamp(most, 0, known.count);
+    std::copy_n(known.sites, count, sites);
+    return count;
 }

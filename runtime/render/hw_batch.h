@@ -29,3 +29,12 @@ void hw_batch_add(const HwVertex* vertices, int count, HwBatchKind kind, bool or
 // `line`: of the caller, for statistics.
 void hw_batch_flush(int line = __builtin_LINE());
 void hw_batch_forget();  // without drawing it
+
+// The places in the code, by their lines, that had a batch drawn, and how often.
+struct HwBatchSite {
+    int line;
+    uint64_t count;
+};
+constexpr int HW_MOST_BATCH_SITES = 128;
+
+int hw_batch_sites(bool textured, HwBatchSite* sites, int most);

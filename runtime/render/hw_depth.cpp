@@ -2,13 +2,17 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <string>
 #include <utility>
 
 #include "render/hw_batch.h"
+#include "render/hw_draw.h"
 #include "render/hw_operations.h"
-#include "render/hw_records.h"
 #include "render/hw_vram.h"
+#include "support/environment.h"
 
 HwDepthOptions hw_depth_options;
 
@@ -178,4 +182,47 @@ bool hw_sort_triangle(const DrawCommand& command, const int (&corners)[3], HwVer
         widen(triangle, width);
     }
     return true;
+}
+
+// ---- What becomes of triangles ----
+
+const bool g_hw_logs_triangles = environment_text("PSX_PGXP_TRI_LOG") != nullptr;
+
+// Null: nobody wants it now.
+static std::FILE* triangle_log() {
+    static const std::string path = environment_text("PSX_PGXP_TRI_LOG"), wish = path + ".on";
+    static std::FILE* file = nullptr;
+    std::error_code error;
+    const bool wanted = std::filesystem::exists(wish, error);
+    if (wanted && !file) {
+        file = std::fopen(path.c_str(), "a");
+    } else if (!wanted && file) {
+        std::fclose(file);
+        file = nullptr;
+    }
+    return file;
+}
+
+void hw_log_triangle(const DrawCommand& command, const int (&corners)[3], const HwVertex* vertices,
+                     bool sorted) {
+    std::FILE* const file = triangle_log();
+    if (!file) {
+        return;
+    }
+    const bool has_depths = command.has(DRAW_PRECISE) && command.has(DRAW_DEPTH);
+    std::fprintf(file, "%c %d %d %d", command.has(DRAW_TEXTURED) ? 'T' : 'G', sorted, command.blend,
+                 has_depths);
+    for (int i = 0; i < 3; ++i) {
+        const float depth = has_depths ? command.vertices[corners[i]].depth : 0;
+        std::fprintf(file, " %.3f %.3f %.1f", double(vertices[i].x), double(vertices[i].y),
+                     double(depth));
+    }
+    const PixelRect& area = hw_drawing.area;
+    std::fprintf(file, " area %d %d %d %d\n", area.x0, area.y0, area.x1, area.y1);
+}
+
+void hw_log_new_scene() {
+    if (std::FILE* const file = triangle_log()) {
+        std::fputs("C\n", file);
+    }
 }

@@ -43,3 +43,14 @@ HwDepthCounts hw_depth_counts();
 // For a triangle whose corners have depths, and their texels and colours already. True when it is
 // sorted; its vertices then say how deep they lie.
 bool hw_sort_triangle(const DrawCommand& command, const int (&corners)[3], HwVertex* vertices);
+
+// ---- What becomes of triangles ----
+
+// PSX_PGXP_TRI_LOG names a file that gets a line for each triangle, and a "C" where sorting starts
+// anew, while another file lies beside it whose name has ".on" at its end. A line tells: G without
+// and T with a texture, whether it is sorted, its blend mode or -1, whether depths are known; for
+// each corner its place and depth; the drawing area.
+extern const bool g_hw_logs_triangles;
+void hw_log_triangle(const DrawCommand& command, const int (&corners)[3], const HwVertex* vertices,
+                     bool sorted);
+void hw_log_new_scene();

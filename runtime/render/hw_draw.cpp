@@ -10,7 +10,6 @@
 #include "render/hw_batch.h"
 #include "render/hw_depth.h"
 #include "render/hw_operations.h"
-#include "render/hw_records.h"
 #include "render/hw_replacements.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"

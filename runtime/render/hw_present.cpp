@@ -10,7 +10,6 @@
 #include "gpu/vram_tiles.h"
 #include "render/hw_depth.h"
 #include "render/hw_operations.h"
-#include "render/hw_records.h"
 #include "render/hw_vram.h"
 #include "state/rewind.h"
 

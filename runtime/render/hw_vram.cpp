@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "gpu/vram_dirty.h"
 #include "gpu/vram_tiles.h"
@@ -10,9 +11,9 @@
 #include "render/hw_depth.h"
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
-#include "render/hw_records.h"
 #include "render/hw_wide.h"
 #include "render/render_thread.h"
+#include "support/record_ring.h"
 #include "textures/texture_packs.h"
 
 HwState hw;
@@ -273,4 +274,24 @@ void hw_vram_read_back(const PixelRect& wanted) {
 void hw_vram_read_back() {
     hw_vram_read_back(hw.unread.bounds());
     hw.unread.clear();
+}
+
+// --- What happened ------------------------------------------------------------------------------
+
+namespace {
+
+RecordRing<HwRecord, 65536> records;
+
+}  // namespace
+
+void hw_keep_record(HwRecordKind kind, const PixelRect& area) {
+    records.add({uint32_t(s_frame_count), kind, uint16_t(area.x0), uint16_t(area.y0),
+                 uint16_t(area.x1), uint16_t(area.y1)});
+}
+
+uint64_t hw_record_total() {
+    return records.total();
+}
+bool hw_record_get(uint64_t index, HwRecord* record) {
+    return records.get(index, record);
 }

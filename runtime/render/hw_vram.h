@@ -9,6 +9,8 @@
 
 #include <cstdint>
 
+#include "debug/hooks.h"
+#include "gpu/pixel_rect.h"
 #include "gpu/vram_tiles.h"
 #include "render/hw_device.h"
 
@@ -97,3 +99,38 @@ void hw_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h);
 // Brings the copy in RAM up to date, unless the software renderer keeps it right by itself.
 void hw_vram_read_back();
 void hw_vram_read_back(const PixelRect& area);  // only here
+
+// --- What happened ------------------------------------------------------------------------------
+
+// For whoever asks the debug server why a picture is wrong; nothing is kept while no server runs.
+// Readers take the card back first (hw_take_back).
+
+enum HwRecordKind : uint8_t {
+    HW_UPLOADED = 1,  // from RAM to the card
+    HW_FILLED,
+    HW_COPIED_FROM,
+    HW_COPIED_TO,
+    HW_DREW,
+    HW_PACKED,     // picture to words
+    HW_READ_BACK,  // words to RAM
+    HW_PRESENTED,
+    HW_RECEIVED,  // the CPU wrote it into RAM
+    HW_PEEKED,
+    HW_COMPARED
+};
+
+struct HwRecord {
+    uint32_t frame;
+    HwRecordKind kind;
+    uint16_t x0, y0, x1, y1;  // inclusive
+};
+
+void hw_keep_record(HwRecordKind kind, const PixelRect& area);
+inline void hw_record(HwRecordKind kind, const PixelRect& area) {
+    if (g_debug_server_running) {
+        hw_keep_record(kind, area);
+    }
+}
+
+uint64_t hw_record_total();
+bool hw_record_get(uint64_t index, HwRecord* record);  // false: overwritten, or not there yet

@@ -42,7 +42,7 @@
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_present.h"
 #include "render/gl/gl_scale_change.h"
-#include "render/gl/gl_shaders.h"
+#include "render/gl/gl_state.h"
 #include "render/gl/gl_wide.h"
 #include "render/hw_vram.h"
 #include "render/pass_hooks.h"

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "render/gl/gl_shaders.h"
+#include "render/gl/gl_state.h"
 #include "render/hw_device.h"
 
 struct GlSurface;

@@ -12,7 +12,6 @@
 #include "render/gl/gl_windows.h"
 #include "render/hw_batch.h"
 #include "render/hw_operations.h"
-#include "render/hw_records.h"
 #include "render/hw_vram.h"
 #include "support/c_results.h"
 #include "support/environment.h"

@@ -3,7 +3,8 @@
 
 #include <cstdint>
 
-#include "render/hw_records.h"
+#include "render/hw_batch.h"
+#include "render/hw_vram.h"
 
 // How fine VRAM's picture is, and why it is no finer.
 struct GlScaleInfo {

@@ -10,7 +10,7 @@
 #include "frontend/picture/interpolation_schedule.h"
 #include "render/gl/gl_generations.h"
 #include "render/gl/gl_scale_change.h"
-#include "render/gl/gl_shaders.h"
+#include "render/gl/gl_state.h"
 #include "render/hw_operations.h"
 #include "support/environment.h"
 
