@@ -5,6 +5,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -68,8 +69,8 @@ struct PgxpState : PgxpBesideRegisters {
 
     void set_tolerance(float pixels) {
         constexpr float MOST = 8;
-        tolerance = pixels;
-        farthest = pixels < 0 ? INT32_MAX : int32_t(std::min(pixels, MOST) * 65536);
+        tolerance = std::isnan(pixels) ? -1 : pixels;
+        farthest = tolerance < 0 ? INT32_MAX : int32_t(std::min(tolerance, MOST) * 65536);
     }
     int suppressed = 0;
     bool invalidation_waits = false;
