@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/code/code_coherence.h"
+#include "core/cpu/interrupt_checks.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "guest/bios_backends.h"
@@ -83,7 +84,8 @@ int hook(CPUState* cpu, uint32_t physical_address) {
     if (entry == s_overrides.end()) {
         return 0;
     }
-    if (is_original(cpu, physical_address)) {
+    if (is_original(cpu, physical_address) ||
+        psx_function_goes_on_at(cpu, physical_address, ASKS_FOR_OVERRIDES)) {
         return 0;
     }
     if (!code_matches(*entry)) {

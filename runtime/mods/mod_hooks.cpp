@@ -363,7 +363,7 @@ int psx_mod_names_function(uint32_t pc) {
 // A due interrupt is taken first. Taken by the function, the hooks would see the same call again
 // when the guest comes back.
 int psx_mod_enter_named_function(CPUState* cpu, uint32_t pc) {
-    if (!psx_mod_names_function(pc)) {
+    if (!psx_mod_names_function(pc) || psx_function_goes_on_at(cpu, pc, ASKS_FOR_HOOKS)) {
         return 0;
     }
     if (psx_interrupt_is_due(cpu)) {

@@ -101,7 +101,7 @@ TEST_F(FunctionOverrides, AreAskedOnceForEachCallOfALoop) {
         for (const FuncOverride function : {decline, double_the_original}) {
             func_override_add_package(nullptr, FUNCTION, function, nullptr, 0, 0);
             func_override_install();
-            cpu.cop0[COP0_SR] = function == decline ? 0 : 0x401;
+            cpu.cop0[COP0_SR] = 0x401;
             cpu.gpr[GPR_V0] = 0;
             cpu.gpr[GPR_A0] = ROUNDS;
             cpu.gpr[GPR_SP] = 0x801FFF00;
@@ -109,7 +109,7 @@ TEST_F(FunctionOverrides, AreAskedOnceForEachCallOfALoop) {
             const uint64_t interrupts = g_irq_deliver_count;
             psx_dispatch_call(&cpu, begin, RETURN);
             EXPECT_EQ(cpu.gpr[GPR_V0], function == decline ? ROUNDS : 2 * ROUNDS);
-            EXPECT_EQ(g_irq_deliver_count > interrupts, function != decline);
+            EXPECT_GT(g_irq_deliver_count, interrupts);
             FuncOverrideInfo info;
             ASSERT_TRUE(func_override_get(0, &info));
             EXPECT_EQ(info.hits, 1u);

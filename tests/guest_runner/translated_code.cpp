@@ -24,6 +24,8 @@
 #include "enhance/widescreen_sites.h"
 #include "guest/bios_backends.h"
 #include "guest/exe_parser.h"
+#include "guest/function_overrides.h"
+#include "mods/plugin_api.h"
 #include "support/console.h"
 #include "support/no_guest_units/no_bios.h"
 
@@ -220,13 +222,43 @@ TEST_F(TranslatedCode, AHandlerMayKeepAFunctionFromRunning) {
     EXPECT_EQ(run(10), 30u);
 }
 
-TEST_F(TranslatedCode, PreciseSlicesTakeInterruptsAtTheirInstruction) {
-    // The handler counts, acknowledges the VBlank and returns.
-    handle_vblanks({
-        0x3C1A8000, 0x8F5B0D00, 0x00000000, 0x277B0001, 0xAF5B0D00,  // lui k0; ++*(k0 + 0xD00)
-        0x3C1A1F80, 0xAF401070, 0x401A7000, 0x00000000,  // lui k0; sw zero, I_STAT; mfc0 k0, EPC
-        0x03400008, 0x42000010,                          // jr k0; rfe
+// Counts, acknowledges the VBlank and returns.
+constexpr std::initializer_list<uint32_t> COUNT_VBLANKS = {
+    0x3C1A8000, 0x8F5B0D00, 0x00000000, 0x277B0001, 0xAF5B0D00,  // lui k0; ++*(k0 + 0xD00)
+    0x3C1A1F80, 0xAF401070, 0x401A7000, 0x00000000,  // lui k0; sw zero, I_STAT; mfc0 k0, EPC
+    0x03400008, 0x42000010,                          // jr k0; rfe
+};
+
+TEST_F(TranslatedCode, ModsHearOfACallOnceThoughInterruptsLeadBackToTheFunctionsBeginning) {
+    static int overrides, replacements;
+    handle_vblanks(COUNT_VBLANKS);
+    function = 0x80010004;  // begins with a loop
+    const FuncOverride override = [](CPUState*) {
+        overrides++;
+        return 0;
+    };
+    func_override_add_package(nullptr, function, override, nullptr, 0, 0);
+    func_override_install();
+    psx_mod_set_function_replacement(function, [](CPUState*, uint32_t) {
+        replacements++;
+        return 0;
     });
+    for (const int calls : {1, 2}) {
+        psx_write_word(COUNTER, 0);
+        cpu.gpr[GPR_A1] = 1000000;
+        cpu.gpr[GPR_A2] = COUNTER;
+        run(0);
+        EXPECT_LT(interpreted, 1000u);  // the handler
+        EXPECT_GE(psx_read_word(COUNTER), 5u);
+        EXPECT_EQ(overrides, calls);
+        EXPECT_EQ(replacements, calls);
+    }
+    psx_mod_set_function_replacement(function, nullptr);
+    func_override_reset_package_armed();
+}
+
+TEST_F(TranslatedCode, PreciseSlicesTakeInterruptsAtTheirInstruction) {
+    handle_vblanks(COUNT_VBLANKS);
 
     constexpr uint32_t ROUNDS = 1000000;
     for (int precise : {0, 1}) {

@@ -151,7 +151,9 @@ bool poll_at_entry(CPUState* cpu, uint32_t target) {
     cpu->pc = target;
     psx_check_interrupts_at(cpu, target);
     bool moved = cpu->pc != 0 && !psx_same_place(cpu->pc, target);
-    if (!moved) {
+    if (moved) {
+        psx_note_function_left(cpu, target);
+    } else {
         cpu->pc = 0;
     }
     return moved;
@@ -391,6 +393,7 @@ class Run {
         record_stop(pc, fetch_word(pc), "instruction guard");
         g_dirty_ram_guard_yields++;
         cpu_->pc = s.continuation_pc = pc;
+        psx_note_function_left(cpu_, pc);
         if (g_dirty_ram_insns_run - s.insns_at_pump >= LONG_RUN) {
             dirty_ram_pump_boundary(cpu_, pc, PUMP_GUARD);
         }
@@ -403,8 +406,14 @@ class Run {
             return false;
         }
         const uint32_t target = cpu_->pc;
-        if (target == 0 || (psx_cycle_count >= psx_quiet_until &&
-                            dirty_ram_pump_boundary(cpu_, target, PUMP_TRANSFER))) {
+        if (target == 0) {
+            return false;
+        }
+        if (psx_cycle_count >= psx_quiet_until &&
+            dirty_ram_pump_boundary(cpu_, target, PUMP_TRANSFER)) {
+            if (transfer_at(from) == Transfer::BRANCH) {
+                psx_note_function_left(cpu_, target);
+            }
             return false;
         }
         s.insns_at_pump = g_dirty_ram_insns_run;

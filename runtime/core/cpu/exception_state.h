@@ -42,6 +42,12 @@ struct Passes {
     uint32_t maintenance;  // looked for requests
 };
 
+// A place that the guest was sent away from, after the code there had begun.
+struct LeftFunction {
+    uint32_t pc, sp, ra;
+    uint32_t askers;  // who has not heard yet that it goes on
+};
+
 struct DeliveryTests {
     uint64_t deliverable, nothing, masked, holdoff;
 };
@@ -59,6 +65,7 @@ struct State {
     uint64_t next_maintenance;
     uint64_t code_changed_in;  // the dispatch after which it did, counted from 1; 0: seen to
     uint32_t left_at;          // where code was left in its middle, to go on there
+    LeftFunction left_function;
 
     uint32_t host_calls;
 

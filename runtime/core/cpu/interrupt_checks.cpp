@@ -255,14 +255,31 @@ int psx_code_goes_on_at(uint32_t pc) {
     return goes_on;
 }
 
+int psx_function_goes_on_at(const CPUState* cpu, uint32_t pc, uint32_t who_asks) {
+    LeftFunction& left = s.left_function;
+    const bool goes_on = (left.askers & who_asks) && psx_same_place(left.pc, pc) &&
+                         left.sp == cpu->gpr[GPR_SP] && left.ra == cpu->gpr[GPR_RA];
+    left.askers &= goes_on ? ~who_asks : ~0u;
+    return goes_on;
+}
+
+void psx_note_function_left(const CPUState* cpu, uint32_t pc) {
+    s.left_function = {pc, cpu->gpr[GPR_SP], cpu->gpr[GPR_RA], ASKS_FOR_OVERRIDES | ASKS_FOR_HOOKS};
+}
+
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
     // What was dispatched since has been chosen by the new code.
     if (std::exchange(s.code_changed_in, 0) == g_disp_tail_seq + 1) {
         cpu->pc = s.left_at = pc;
+        psx_note_function_left(cpu, pc);
         return 1;
     }
-    return !psx_interrupts_checked_at_current_cycle(pc) &&
-           psx_check_interrupts_at_block_end(cpu, pc);
+    if (psx_interrupts_checked_at_current_cycle(pc) ||
+        !psx_check_interrupts_at_block_end(cpu, pc)) {
+        return 0;
+    }
+    psx_note_function_left(cpu, pc);
+    return 1;
 }
 
 int psx_interrupt_is_due(const CPUState* cpu) {

@@ -43,6 +43,12 @@ void psx_leave_changed_code(void);
 // by a call or a jump. Answers yes once.
 int psx_code_goes_on_at(uint32_t pc);
 
+// Whether the guest comes back into a function that begins with a loop, and was left there by an
+// interrupt. Host code that hears of calls has heard of this one. Each that asks gets one yes.
+enum { ASKS_FOR_OVERRIDES = 1, ASKS_FOR_HOOKS = 2 };
+int psx_function_goes_on_at(const CPUState* cpu, uint32_t pc, uint32_t who_asks);
+void psx_note_function_left(const CPUState* cpu, uint32_t pc);  // code there has begun already
+
 // The same before code at `pc` runs, which may have been checked in this very cycle.
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc);
 
