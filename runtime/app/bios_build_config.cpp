@@ -9,14 +9,12 @@ namespace TessaruneV4 {
 namespace {
 
 void read_program(TomlTable table, BiosBuildConfig& config) {
-    const std::string path = config.config_path.string();
     auto& program = config.program;
     program.name = table.required_text("name");
     take(program.id, table.text("id"));
     std::string image;
-    if (!take(image, table.text("rom")) && !take(image, table.text("exe"))) {
-        config_error("{}: [program] missing 'rom' or 'exe' field", path);
-    }
+    table.check(take(image, table.text("rom")) || take(image, table.text("exe")),
+                "[program] missing 'rom' or 'exe' field");
     program.image = host_resolve(config.project_root, image);
     program.load_address = table.required_hex("load_address");
     program.text_size = table.required_hex("text_size");
@@ -26,11 +24,9 @@ void read_program(TomlTable table, BiosBuildConfig& config) {
 }
 
 void read_address_model(TomlTable table, BiosBuildConfig& config) {
-    const std::string path = config.config_path.string();
     constexpr uint32_t PHYSICAL = 0x1FFFFFFF;
-    if (table && table.hex("normalize_mask") != PHYSICAL) {
-        config_error("{}: address_model.normalize_mask must be 0x1FFFFFFF", path);
-    }
+    table.check(!table || table.hex("normalize_mask") == PHYSICAL,
+                "address_model.normalize_mask must be 0x1FFFFFFF");
     for (const TomlTable& entry : table.tables("copy")) {
         BiosAddrCopy copy = {};
         copy.name = entry.required_text("name");
@@ -39,11 +35,9 @@ void read_address_model(TomlTable table, BiosBuildConfig& config) {
         copy.ram_lo = entry.required_hex("ram_lo");
         copy.runtime_base = entry.required_hex("runtime_base");
         const std::string key = entry.required_text("dispatch_key");
-        if (key != "ram" && key != "rom") {
-            config_error(
-                "{}: address_model.copy '{}': dispatch_key must be \"ram\" or \"rom\", got '{}'",
-                path, copy.name, key);
-        }
+        entry.check(key == "ram" || key == "rom",
+                    "address_model.copy '{}': dispatch_key must be \"ram\" or \"rom\", got '{}'",
+                    copy.name, key);
         copy.keyed_by_ram = key == "ram";
         copy.kernel_bless = entry.is_true("kernel_bless");
         config.recompiler.copies.push_back(std::move(copy));
@@ -56,12 +50,10 @@ void read_install_slots(TomlTable table, BiosBuildConfig& config) {
         const uint32_t address = entry.required_hex("ram_addr");
         const uint32_t size = entry.required_hex("len");
         const std::string word = entry.required_text("resume");
-        if (word != "jalr" && word != "fallthrough" && word != "none") {
-            config_error(
-                "{}: install_slots 0x{:08X}: resume must be \"jalr\", \"fallthrough\" or \"none\", "
-                "got '{}'",
-                config.config_path.string(), address, word);
-        }
+        entry.check(word == "jalr" || word == "fallthrough" || word == "none",
+                    "install_slots 0x{:08X}: resume must be \"jalr\", \"fallthrough\" or \"none\", "
+                    "got '{}'",
+                    address, word);
         config.recompiler.install_slots.push_back({address, size,
                                                    word == "jalr"   ? Resume::JALR
                                                    : word == "none" ? Resume::NONE
@@ -70,15 +62,9 @@ void read_install_slots(TomlTable table, BiosBuildConfig& config) {
 }
 
 void read_recompiler(TomlTable table, BiosBuildConfig& config) {
-    const std::string path = config.config_path.string();
-    if (!table) {
-        config_error("{}: missing [recompiler] block", path);
-    }
     auto& recompiler = config.recompiler;
     const std::optional<std::string> seeds = table.text("seeds");
-    if (!seeds) {
-        config_error("{}: [recompiler] missing 'seeds' field", path);
-    }
+    table.check(seeds.has_value(), "[recompiler] missing 'seeds' field");
     recompiler.seeds = host_resolve(config.project_root, *seeds);
     recompiler.out_dir =
         host_resolve(config.project_root, table.text("out_dir").value_or("generated"));
@@ -108,23 +94,17 @@ void read_recompiler(TomlTable table, BiosBuildConfig& config) {
 BiosBuildConfig load_bios_config(const std::filesystem::path& file) {
     BiosBuildConfig config;
     config.config_path = host_resolve(std::filesystem::current_path(), file);
-    const std::string path = config.config_path.string();
-    if (!path_exists(config.config_path)) {
-        config_error("config file not found: {}", path);
-    }
+    config_check(path_exists(config.config_path), "config file not found: {}",
+                 config.config_path.string());
     config.project_root = find_project_root(config.config_path);
     const TomlFile document(config.config_path);
     const TomlTable root = document.root();
-    if (root.has("runtime")) {
-        config_error(
-            "{}: a BIOS profile has no [runtime] block — it describes an image, not a preference.",
-            path);
-    }
+    root.check(!root.has("runtime"),
+               "a BIOS profile has no [runtime] block — it describes an image, not a preference.");
     const TomlTable program = root.table(root.has("program") ? "program" : "game");
-    if (!program) {
-        config_error("{}: missing [program] (or [game]) block", path);
-    }
+    root.check(bool(program), "missing [program] (or [game]) block");
     read_program(program, config);
+    root.check(root.has("recompiler"), "missing [recompiler] block");
     read_recompiler(root.table("recompiler"), config);
     return config;
 }

@@ -36,10 +36,9 @@ void read_layout(TomlTable table, GameConfig& config) {
         }
     }
     const auto need_header = [&header](const char* key) {
-        if (!header) {
-            config_error(
-                "game.toml: missing '{}' in [game] and could not auto-detect from EXE header", key);
-        }
+        config_check(header.has_value(),
+                     "game.toml: missing '{}' in [game] and could not auto-detect from EXE header",
+                     key);
         return *header;
     };
     if (!take(game.load_address, table.hex("load_address"))) {
@@ -61,14 +60,11 @@ void read_layout(TomlTable table, GameConfig& config) {
 // SHA-256 digests as text.
 std::vector<std::string> read_digests(TomlTable table, const char* key) {
     std::vector<std::string> digests = table.texts(key).value_or(std::vector<std::string>());
-    if (table.has(key) && digests.empty()) {
-        config_error("game.{} must not be empty", key);
-    }
+    config_check(!table.has(key) || !digests.empty(), "game.{} must not be empty", key);
     for (std::string& digest : digests) {
-        if (digest.size() != 64 ||
-            digest.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos) {
-            config_error("game.{} requires 64 hexadecimal characters per hash", key);
-        }
+        config_check(digest.size() == 64 &&
+                         digest.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos,
+                     "game.{} requires 64 hexadecimal characters per hash", key);
         digest = ascii_lower(digest);
     }
     return digests;
@@ -80,9 +76,8 @@ void read_game(TomlTable table, GameConfig& config) {
     take(game.id, table.text("id"));
     take(game.region, table.text("region"));
     take(game.players, table.integer("players"));
-    if (!take(game.exe, table.text("exe")) && !take(game.exe, table.text("rom"))) {
-        config_error("{}: [game] missing 'exe' or 'rom' field", config.config_path.string());
-    }
+    table.check(take(game.exe, table.text("exe")) || take(game.exe, table.text("rom")),
+                "[game] missing 'exe' or 'rom' field");
     game.exe = project_path(config, game.exe);
     read_layout(table, config);
 
@@ -107,21 +102,15 @@ void read_viewport_width_sites(const GameConfig::Addresses& sites, const std::st
     if (sites.empty()) {
         return;
     }
-    if (renderer != "projection") {
-        config_error("[netplay] local_viewport_width_sites requires projection renderer");
-    }
-    if (sites.size() > 16) {
-        config_error("[netplay] local_viewport_width_sites supports at most 16 sites");
-    }
+    config_check(renderer == "projection",
+                 "[netplay] local_viewport_width_sites requires projection renderer");
+    config_check(sites.size() <= 16,
+                 "[netplay] local_viewport_width_sites supports at most 16 sites");
     SiteSet seen;
     for (const uint32_t site : sites) {
-        if (site % 4 != 0 || psx_physical(site) >= PSX_RAM_CAPACITY) {
-            config_error(
-                "[netplay] local_viewport_width_sites requires aligned main RAM addresses");
-        }
-        if (!seen.add(site)) {
-            config_error("[netplay] duplicate local_viewport_width_sites address");
-        }
+        config_check(site % 4 == 0 && psx_physical(site) < PSX_RAM_CAPACITY,
+                     "[netplay] local_viewport_width_sites requires aligned main RAM addresses");
+        config_check(seen.add(site), "[netplay] duplicate local_viewport_width_sites address");
     }
 }
 
@@ -139,59 +128,48 @@ void read_netplay(TomlTable table, GameConfig& config) {
 
     netplay.local_viewport = ascii_lower(table.text("local_viewport").value_or(""));
     const std::string& viewport = netplay.local_viewport;
-    if (!viewport.empty() && viewport != "vertical_split") {
-        config_error("[netplay] local_viewport must be \"vertical_split\", got '{}'", viewport);
-    }
+    config_check(viewport.empty() || viewport == "vertical_split",
+                 "[netplay] local_viewport must be \"vertical_split\", got '{}'", viewport);
     netplay.local_viewport_aspect = ascii_lower(table.text("local_viewport_aspect").value_or(""));
     const std::string& aspect = netplay.local_viewport_aspect;
     if (!aspect.empty()) {
-        if (aspect != "16:9" && aspect != "21:9" && aspect != "fixed" && aspect != "adaptive") {
-            config_error(
-                "[netplay] local_viewport_aspect must be \"16:9\", \"21:9\", \"fixed\", or "
-                "\"adaptive\", got '{}'",
-                aspect);
-        }
-        if (viewport.empty()) {
-            config_error("[netplay] local_viewport_aspect requires local_viewport");
-        }
+        config_check(
+            aspect == "16:9" || aspect == "21:9" || aspect == "fixed" || aspect == "adaptive",
+            "[netplay] local_viewport_aspect must be \"16:9\", \"21:9\", \"fixed\", or "
+            "\"adaptive\", got '{}'",
+            aspect);
+        config_check(!viewport.empty(), "[netplay] local_viewport_aspect requires local_viewport");
     }
     netplay.local_viewport_width_sites = table.hex_list("local_viewport_width_sites");
     if (const auto renderer = table.text("local_viewport_renderer")) {
         netplay.local_viewport_renderer = ascii_lower(*renderer);
-        if (netplay.local_viewport_renderer != "native_wide" &&
-            netplay.local_viewport_renderer != "projection") {
-            config_error(
-                "[netplay] local_viewport_renderer must be \"native_wide\" or \"projection\", got "
-                "'{}'",
-                netplay.local_viewport_renderer);
-        }
-        if (viewport.empty()) {
-            config_error("[netplay] local_viewport_renderer requires local_viewport");
-        }
+        config_check(
+            netplay.local_viewport_renderer == "native_wide" ||
+                netplay.local_viewport_renderer == "projection",
+            "[netplay] local_viewport_renderer must be \"native_wide\" or \"projection\", got "
+            "'{}'",
+            netplay.local_viewport_renderer);
+        config_check(!viewport.empty(),
+                     "[netplay] local_viewport_renderer requires local_viewport");
     }
     read_viewport_width_sites(netplay.local_viewport_width_sites, netplay.local_viewport_renderer);
 
-    if (table.has("local_viewport_state_addr") != table.has("local_viewport_state_values")) {
-        config_error(
-            "[netplay] local_viewport_state_addr and local_viewport_state_values must be set "
-            "together");
-    }
+    config_check(table.has("local_viewport_state_addr") == table.has("local_viewport_state_values"),
+                 "[netplay] local_viewport_state_addr and local_viewport_state_values must be set "
+                 "together");
     if (table.has("local_viewport_state_addr")) {
-        if (viewport.empty()) {
-            config_error("[netplay] local_viewport_state_addr requires local_viewport");
-        }
+        config_check(!viewport.empty(),
+                     "[netplay] local_viewport_state_addr requires local_viewport");
         take(netplay.local_viewport_state_addr, table.hex("local_viewport_state_addr"));
         netplay.local_viewport_state_values = table.hex_list("local_viewport_state_values");
-        if (netplay.local_viewport_state_values.empty()) {
-            config_error("[netplay] local_viewport_state_values must not be empty");
-        }
+        config_check(!netplay.local_viewport_state_values.empty(),
+                     "[netplay] local_viewport_state_values must not be empty");
     }
 }
 
 // ---- [recompiler] ----
 
 void read_patches(TomlTable table, GameConfig& config) {
-    const std::string path = config.config_path.string();
     std::set<std::string> ids;
     SiteSet addresses;
     for (const TomlTable& entry : table.tables("patch")) {
@@ -201,36 +179,25 @@ void read_patches(TomlTable table, GameConfig& config) {
         patch.expected = entry.required_hex("expected");
         patch.replacement = entry.required_hex("replacement");
         take(patch.note, entry.text("note"));
-        if (patch.id.empty()) {
-            config_error("recompiler.patch.id must not be empty");
-        }
-        if (patch.address % 4 != 0) {
-            config_error("{}: recompiler patch '{}' address 0x{:08X} is not instruction-aligned",
-                         path, patch.id, patch.address);
-        }
-        if (!ids.insert(patch.id).second) {
-            config_error("{}: duplicate [[recompiler.patch]] id '{}'", path, patch.id);
-        }
-        if (!addresses.add(patch.address)) {
-            config_error(
-                "{}: duplicate [[recompiler.patch]] physical address 0x{:08X} (KUSEG/KSEG aliases "
-                "are one site)",
-                path, psx_physical(patch.address));
-        }
+        config_check(!patch.id.empty(), "recompiler.patch.id must not be empty");
+        entry.check(patch.address % 4 == 0,
+                    "recompiler patch '{}' address 0x{:08X} is not instruction-aligned", patch.id,
+                    patch.address);
+        entry.check(ids.insert(patch.id).second, "duplicate [[recompiler.patch]] id '{}'",
+                    patch.id);
+        entry.check(addresses.add(patch.address),
+                    "duplicate [[recompiler.patch]] physical address 0x{:08X} (KUSEG/KSEG aliases "
+                    "are one site)",
+                    psx_physical(patch.address));
         config.recompiler.patches.push_back(std::move(patch));
     }
 }
 
 void read_recompiler(TomlTable table, TomlTable game, GameConfig& config) {
     auto& recompiler = config.recompiler;
-    const std::string path = config.config_path.string();
-    if (!table) {
-        config_error("{}: missing [recompiler] block", path);
-    }
+    game.check(bool(table), "missing [recompiler] block");
     table.leave({"overlay", "trial"});
-    if (!take(recompiler.seeds, table.text("seeds"))) {
-        config_error("{}: [recompiler] missing 'seeds' field", path);
-    }
+    table.check(take(recompiler.seeds, table.text("seeds")), "[recompiler] missing 'seeds' field");
     recompiler.seeds = project_path(config, recompiler.seeds);
     if (const auto thunks = table.text("bios_thunks")) {
         recompiler.bios_thunks = project_path(config, *thunks);
@@ -241,9 +208,8 @@ void read_recompiler(TomlTable table, TomlTable game, GameConfig& config) {
     recompiler.out_dir = project_path(config, table.text("out_dir").value_or("generated"));
     take(recompiler.strict, table.boolean("strict"));
     take(recompiler.discovery, table.text("discovery"));
-    if (recompiler.discovery != "whole-image" && recompiler.discovery != "reachable") {
-        config_error("{}: [recompiler].discovery must be 'whole-image' or 'reachable'", path);
-    }
+    table.check(recompiler.discovery == "whole-image" || recompiler.discovery == "reachable",
+                "[recompiler].discovery must be 'whole-image' or 'reachable'");
     if (!take(recompiler.out_stem, table.text("out_stem"))) {
         const std::string exe = game.text("exe").value_or(game.text("rom").value_or(""));
         recompiler.out_stem = derive_out_stem(std::filesystem::path(exe).filename().string());
@@ -255,9 +221,8 @@ void read_recompiler_lists(TomlTable table, GameConfig& config) {
     auto& recompiler = config.recompiler;
     recompiler.mod_instruction_sites = table.hex_list("mod_instruction_sites");
     for (const uint32_t site : recompiler.mod_instruction_sites) {
-        if (site >= 0xC0000000 || site & 0x1F800003) {
-            config_error("mod instruction site must be aligned main RAM");
-        }
+        config_check(site < 0xC0000000 && !(site & 0x1F800003),
+                     "mod instruction site must be aligned main RAM");
     }
     recompiler.mod_function_entry_funcs = table.hex_list("mod_function_entry_funcs");
     recompiler.hot_funcs = table.hex_list("hot_funcs");
@@ -288,12 +253,9 @@ void read_vsync_query(TomlTable table, GameConfig& config) {
     if (present == 0) {
         return;
     }
-    if (present != std::ssize(addresses)) {
-        config_error(
-            "{}: [load_accel.vsync_query] func, counter_addr, gpustat_ptr_addr, timer1_ptr_addr, "
-            "and timer1_cache_addr must be set together",
-            config.config_path.string());
-    }
+    table.check(present == std::ssize(addresses),
+                "[load_accel.vsync_query] func, counter_addr, gpustat_ptr_addr, timer1_ptr_addr, "
+                "and timer1_cache_addr must be set together");
     for (const auto& entry : addresses) {
         take(*entry.value, table.hex(entry.key));
     }
@@ -333,17 +295,14 @@ void note_keys_without_effect(TomlTable document, GameConfig& config) {
 GameConfig load_game_config(const std::filesystem::path& path) {
     GameConfig config;
     config.config_path = host_resolve(std::filesystem::current_path(), path);
-    if (!path_exists(config.config_path)) {
-        config_error("game config not found: {}", config.config_path.string());
-    }
+    config_check(path_exists(config.config_path), "game config not found: {}",
+                 config.config_path.string());
     config.project_root = find_project_root(config.config_path);
     const TomlFile file(config.config_path, config.config_path.filename().string());
     const TomlTable document = file.root();
     const TomlTable game =
         document.has("game") ? document.table("game") : document.table("program");
-    if (!game) {
-        config_error("{}: missing [game] (or [program]) block", config.config_path.string());
-    }
+    document.check(bool(game), "missing [game] (or [program]) block");
 
     read_game(game, config);
     read_netplay(document.table("netplay"), config);
@@ -361,13 +320,11 @@ GameConfig load_game_config(const std::filesystem::path& path) {
     config.runtime = parse_runtime_block(document);
 
     read_draw_distance(document.table("draw_distance"), config);
-    if (document.has("quality")) {
-        config_error(
-            "{}: [quality.*] graphics presets are no longer supported; delete the [quality] tables "
-            "(the title's [video] keys are its only look, and players adjust it through the "
-            "built-in CRT Filter and Image Filtering mods)",
-            config.config_path.string());
-    }
+    document.check(
+        !document.has("quality"),
+        "[quality.*] graphics presets are no longer supported; delete the [quality] tables "
+        "(the title's [video] keys are its only look, and players adjust it through the "
+        "built-in CRT Filter and Image Filtering mods)");
     read_mod_immediates(document.table("mod_immediate"), config);
     config.remarks = unread_settings(document, GAMES_FILE);
     note_keys_without_effect(document, config);

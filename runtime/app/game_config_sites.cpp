@@ -26,17 +26,12 @@ void read_masked_reject(TomlTable cull, std::vector<WidescreenMaskedRejectSite>&
                                                  entry.required_hex("reject_mask")};
         const bool branch =
             (site.expected & 0xEC1F0000) == 0x04000000 && Instruction(site.expected).rs();
-        if (site.address % 4 != 0 || !branch || site.reject_mask == 0) {
-            config_error(
-                "masked_reject needs aligned BNE reg,zero or BLTZ reg and nonzero reject_mask");
-        }
-        if (!seen.add(site.address)) {
-            config_error("duplicate masked_reject address");
-        }
+        config_check(
+            site.address % 4 == 0 && branch && site.reject_mask != 0,
+            "masked_reject needs aligned BNE reg,zero or BLTZ reg and nonzero reject_mask");
+        config_check(seen.add(site.address), "duplicate masked_reject address");
         sites.push_back(site);
-        if (sites.size() > 256) {
-            config_error("masked_reject supports at most 256 sites");
-        }
+        config_check(sites.size() <= 256, "masked_reject supports at most 256 sites");
     }
 }
 
@@ -46,36 +41,25 @@ void read_packed_x(TomlTable cull, std::vector<WidescreenSite>& sites) {
         const WidescreenSite site = {entry.required_hex("address"), entry.required_hex("expected")};
         const Instruction in(site.expected);
         const bool compare = (in.word & 0xFC0007FF) == 0x2B && in.rd() && in.rt() && in.rs();
-        if (site.address % 4 != 0 || !compare) {
-            config_error("packed_x needs aligned SLTU rd,rs,rt with nonzero registers");
-        }
-        if (!seen.add(site.address)) {
-            config_error("duplicate packed_x address");
-        }
+        config_check(site.address % 4 == 0 && compare,
+                     "packed_x needs aligned SLTU rd,rs,rt with nonzero registers");
+        config_check(seen.add(site.address), "duplicate packed_x address");
         sites.push_back(site);
-        if (sites.size() > 256) {
-            config_error("packed_x supports at most 256 sites");
-        }
+        config_check(sites.size() <= 256, "packed_x supports at most 256 sites");
     }
 }
 
-void read_keep(TomlTable cull, const std::string& path,
-               std::vector<WidescreenCullKeepSite>& sites) {
+void read_keep(TomlTable cull, std::vector<WidescreenCullKeepSite>& sites) {
     SiteSet seen;
     for (const TomlTable& entry : cull.tables("keep")) {
         WidescreenCullKeepSite site = {entry.required_hex("address"),
                                        entry.required_hex("expected"), 0};
         const int64_t result = entry.required_integer("result");
-        if (!is_slt_or_sltu(site.expected) && !is_slti_or_sltiu(site.expected)) {
-            config_error("{}: [[widescreen.cull.keep]] expected must be SLT/SLTU/SLTI/SLTIU", path);
-        }
-        if (result != 0 && result != 1) {
-            config_error("{}: [[widescreen.cull.keep]] result must be 0 or 1", path);
-        }
-        if (!seen.add(site.address)) {
-            config_error("{}: duplicate [[widescreen.cull.keep]] address 0x{:08X}", path,
-                         site.address);
-        }
+        entry.check(is_slt_or_sltu(site.expected) || is_slti_or_sltiu(site.expected),
+                    "[[widescreen.cull.keep]] expected must be SLT/SLTU/SLTI/SLTIU");
+        entry.check(result == 0 || result == 1, "[[widescreen.cull.keep]] result must be 0 or 1");
+        entry.check(seen.add(site.address), "duplicate [[widescreen.cull.keep]] address 0x{:08X}",
+                    site.address);
         site.result = int32_t(result);
         sites.push_back(site);
     }
@@ -86,24 +70,18 @@ void read_keep(TomlTable cull, const std::string& path,
 WidescreenSxyCullSite read_sxy_site(TomlTable entry, SiteSet& taken) {
     WidescreenSxyCullSite site = {};
     const std::string kind = entry.required_text("kind");
-    if (kind != "tri" && kind != "quad") {
-        config_error("kind must be \"tri\" or \"quad\"");
-    }
+    config_check(kind == "tri" || kind == "quad", "kind must be \"tri\" or \"quad\"");
     const uint32_t count = kind == "tri" ? 3 : 4;
     const std::vector<int64_t> registers = entry.required_integers("vertex_regs");
     for (const int64_t reg : registers) {
-        if (reg < 1 || reg > 31) {
-            config_error("vertex_regs: {} is not a GPR 1..31", reg);
-        }
+        config_check(reg >= 1 && reg <= 31, "vertex_regs: {} is not a GPR 1..31", reg);
     }
     const GameConfig::Addresses addresses = entry.required_hex_list("fold_addresses");
     const GameConfig::Addresses words = entry.required_hex_list("fold_expected");
     site.consumer_address = entry.required_hex("consumer_address");
     site.consumer_expected = entry.required_hex("consumer_expected");
-    if (registers.size() != count || addresses.size() != count || words.size() != count) {
-        config_error("{} needs exactly {} vertex_regs, fold_addresses and fold_expected", kind,
-                     count);
-    }
+    config_check(registers.size() == count && addresses.size() == count && words.size() == count,
+                 "{} needs exactly {} vertex_regs, fold_addresses and fold_expected", kind, count);
     site.vertex_count = count;
     std::copy(registers.begin(), registers.end(), site.vertex_regs);
     std::copy(addresses.begin(), addresses.end(), site.fold_addresses);
@@ -112,120 +90,95 @@ WidescreenSxyCullSite read_sxy_site(TomlTable entry, SiteSet& taken) {
         return std::count(site.vertex_regs, site.vertex_regs + count, reg) != 0;
     };
     for (uint32_t i = 0; i < count; ++i) {
-        if (std::count(site.vertex_regs, site.vertex_regs + count, site.vertex_regs[i]) > 1) {
-            config_error("vertex_regs must be distinct");
-        }
+        config_check(
+            std::count(site.vertex_regs, site.vertex_regs + count, site.vertex_regs[i]) <= 1,
+            "vertex_regs must be distinct");
     }
 
     // The instructions follow each other closely, and no two sites share one.
     GameConfig::Addresses all = addresses;
     all.push_back(site.consumer_address);
     for (size_t i = 0; i < all.size(); ++i) {
-        if (all[i] % 4 != 0 || all[i] >> 29 != all[0] >> 29) {
-            config_error("0x{:08X} must be word-aligned and in the segment of the first AND",
-                         all[i]);
-        }
-        if (i > 0 && all[i] <= all[i - 1]) {
-            config_error("0x{:08X} must follow 0x{:08X}", all[i], all[i - 1]);
-        }
-        if (!taken.add(all[i])) {
-            config_error("address 0x{:08X} is already used by another sxy site", all[i]);
-        }
+        const uint32_t address = all[i], before = i > 0 ? all[i - 1] : 0;
+        config_check(address % 4 == 0 && address >> 29 == all[0] >> 29,
+                     "0x{:08X} must be word-aligned and in the segment of the first AND", address);
+        config_check(i == 0 || address > before, "0x{:08X} must follow 0x{:08X}", address, before);
+        config_check(taken.add(address), "address 0x{:08X} is already used by another sxy site",
+                     address);
     }
-    if (addresses.back() - addresses.front() > 60) {
-        config_error("the AND fold spans more than 16 instructions");
-    }
-    if (site.consumer_address - addresses.back() > 16) {
-        config_error("consumer_address must be within 4 instructions of the last AND");
-    }
+    config_check(addresses.back() - addresses.front() <= 60,
+                 "the AND fold spans more than 16 instructions");
+    config_check(site.consumer_address - addresses.back() <= 16,
+                 "consumer_address must be within 4 instructions of the last AND");
 
     // Each AND takes one more vertex into the fold register; the first one starts from a mask.
     const uint32_t fold = Instruction(words[0]).rd();
-    if (fold == 0) {
-        config_error("the AND fold must not write $zero");
-    }
+    config_check(fold != 0, "the AND fold must not write $zero");
     for (uint32_t i = 0; i < count; ++i) {
         const uint32_t word = words[i], vertex = site.vertex_regs[i];
         const Instruction in(word);
-        if ((word & 0xFC0007FF) != 0x24 || in.rd() != fold) {
-            config_error(
-                "fold_expected 0x{:08X} must be `and r, ...` with the same destination as the "
-                "first AND",
-                word);
-        }
-        if (vertex == fold) {
-            config_error("vertex register {} is the fold register", vertex);
-        }
-        if (vertex != in.rs() && vertex != in.rt()) {
-            config_error("fold_expected 0x{:08X} does not read vertex register {}", word, vertex);
-        }
+        config_check((word & 0xFC0007FF) == 0x24 && in.rd() == fold,
+                     "fold_expected 0x{:08X} must be `and r, ...` with the same destination as the "
+                     "first AND",
+                     word);
+        config_check(vertex != fold, "vertex register {} is the fold register", vertex);
+        config_check(vertex == in.rs() || vertex == in.rt(),
+                     "fold_expected 0x{:08X} does not read vertex register {}", word, vertex);
         const uint32_t other = vertex == in.rs() ? in.rt() : in.rs();
-        if (i == 0 && (other == 0 || other == fold || is_vertex(other))) {
-            config_error(
-                "first AND 0x{:08X} must combine vertex register {} with a separate mask register",
-                word, vertex);
-        }
-        if (i > 0 && other != fold) {
-            config_error(
-                "fold_expected 0x{:08X} must combine vertex register {} with the fold register {}",
-                word, vertex, fold);
-        }
+        config_check(
+            i != 0 || (other != 0 && other != fold && !is_vertex(other)),
+            "first AND 0x{:08X} must combine vertex register {} with a separate mask register",
+            word, vertex);
+        config_check(
+            i == 0 || other == fold,
+            "fold_expected 0x{:08X} must combine vertex register {} with the fold register {}",
+            word, vertex, fold);
     }
     const Instruction branch(site.consumer_expected);
     const Operation operation = branch.operation();
     const bool equality = operation == Operation::BEQ || operation == Operation::BNE;
     const bool against_zero =
         (branch.rs() == fold && branch.rt() == 0) || (branch.rs() == 0 && branch.rt() == fold);
-    if (!equality || !against_zero) {
-        config_error(
-            "consumer_expected 0x{:08X} must be beq/bne of the fold register {} against $zero",
-            branch.word, fold);
-    }
+    config_check(equality && against_zero,
+                 "consumer_expected 0x{:08X} must be beq/bne of the fold register {} against $zero",
+                 branch.word, fold);
     return site;
 }
 
-void read_sxy(TomlTable cull, const std::string& path, std::vector<WidescreenSxyCullSite>& sites) {
+void read_sxy(TomlTable cull, std::vector<WidescreenSxyCullSite>& sites) {
     SiteSet taken;
     for (const TomlTable& entry : cull.tables("sxy")) {
         try {
             sites.push_back(read_sxy_site(entry, taken));
         } catch (const std::runtime_error& error) {
-            config_error("{}: [[widescreen.cull.sxy]] {}", path, error.what());
+            entry.check(false, "[[widescreen.cull.sxy]] {}", error.what());
         }
-        if (sites.size() > 64) {
-            config_error("{}: [[widescreen.cull.sxy]] supports at most 64 sites", path);
-        }
+        entry.check(sites.size() <= 64, "[[widescreen.cull.sxy]] supports at most 64 sites");
     }
 }
 
-void read_scale(TomlTable cull, const std::string& path,
-                std::vector<WidescreenCullScaleSite>& sites) {
+void read_scale(TomlTable cull, std::vector<WidescreenCullScaleSite>& sites) {
     SiteSet seen;
     for (const TomlTable& entry : cull.tables("scale")) {
         WidescreenCullScaleSite site = {entry.required_hex("address"),
                                         entry.required_hex("expected"), 0, 0};
         const std::string operand = entry.required_text("operand");
-        if (operand != "rs" && operand != "rt") {
-            config_error("{}: [[widescreen.cull.scale]] operand must be rs or rt", path);
-        }
+        entry.check(operand == "rs" || operand == "rt",
+                    "[[widescreen.cull.scale]] operand must be rs or rt");
         const int64_t half_extent = entry.required_integer("half_extent");
-        if (half_extent < 1 || half_extent > 1024) {
-            config_error("{}: [[widescreen.cull.scale]] half_extent must be 1..1024", path);
-        }
-        if (!is_slt_or_sltu(site.expected)) {
-            config_error("{}: [[widescreen.cull.scale]] expected must be SLT/SLTU", path);
-        }
-        if (!seen.add(site.address)) {
-            config_error("{}: duplicate [[widescreen.cull.scale]] address 0x{:08X}", path,
-                         site.address);
-        }
+        entry.check(half_extent >= 1 && half_extent <= 1024,
+                    "[[widescreen.cull.scale]] half_extent must be 1..1024");
+        entry.check(is_slt_or_sltu(site.expected),
+                    "[[widescreen.cull.scale]] expected must be SLT/SLTU");
+        entry.check(seen.add(site.address), "duplicate [[widescreen.cull.scale]] address 0x{:08X}",
+                    site.address);
         site.operand = operand == "rt";
         site.half_extent = int32_t(half_extent);
         sites.push_back(site);
     }
 }
 
-void read_angle(TomlTable cull, const std::string& path, std::vector<WidescreenSite>& sites) {
+void read_angle(TomlTable cull, std::vector<WidescreenSite>& sites) {
     SiteSet seen;
     for (const TomlTable& entry : cull.tables("angle")) {
         const WidescreenSite site = {entry.required_hex("address"), entry.required_hex("expected")};
@@ -233,99 +186,70 @@ void read_angle(TomlTable cull, const std::string& path, std::vector<WidescreenS
         const uint32_t immediate = in.immediate();
         const Operation operation = in.operation();
         const bool add = operation == Operation::ADDI || operation == Operation::ADDIU;
-        if (!add || in.rs() != 0 || immediate < 1 || immediate > 1023) {
-            config_error(
-                "{}: [[widescreen.cull.angle]] expected must be ADDI/ADDIU rt,zero,imm with imm in "
-                "[1, 1023]",
-                path);
-        }
-        if (site.address % 4 != 0) {
-            config_error("{}: cull-angle address 0x{:08X} is not instruction-aligned", path,
-                         site.address);
-        }
-        if (!seen.add(site.address)) {
-            config_error("{}: duplicate cull-angle address 0x{:08X}", path, site.address);
-        }
+        entry.check(add && in.rs() == 0 && immediate >= 1 && immediate <= 1023,
+                    "[[widescreen.cull.angle]] expected must be ADDI/ADDIU rt,zero,imm with imm in "
+                    "[1, 1023]");
+        entry.check(site.address % 4 == 0, "cull-angle address 0x{:08X} is not instruction-aligned",
+                    site.address);
+        entry.check(seen.add(site.address), "duplicate cull-angle address 0x{:08X}", site.address);
         sites.push_back(site);
     }
 }
 
 // ---- The aspect cone ----
 
-void require_three(TomlTable cone, const char* key, const std::string& path) {
-    if (cone.array_size(key) != 3) {
-        config_error("{}: [widescreen.cull.aspect_cone] {} must contain exactly three values", path,
-                     key);
-    }
+void require_three(TomlTable cone, const char* key) {
+    cone.check(cone.array_size(key) == 3,
+               "[widescreen.cull.aspect_cone] {} must contain exactly three values", key);
 }
 
-void read_three_hex(TomlTable cone, const char* key, const std::string& path, uint32_t values[3]) {
+void read_three_hex(TomlTable cone, const char* key, uint32_t values[3]) {
     if (cone.has(key)) {
-        require_three(cone, key, path);
+        require_three(cone, key);
         const GameConfig::Addresses read = cone.hex_list(key);
         std::copy(read.begin(), read.end(), values);
     }
 }
 
-void read_three_integers(TomlTable cone, const char* key, const std::string& path,
-                         uint32_t values[3]) {
+void read_three_integers(TomlTable cone, const char* key, uint32_t values[3]) {
     if (cone.has(key)) {
-        require_three(cone, key, path);
+        require_three(cone, key);
         const std::vector<int64_t> read = cone.required_integers(key);
-        if (*std::min_element(read.begin(), read.end()) < 0) {
-            config_error("{}: [widescreen.cull.aspect_cone] {} values must be non-negative", path,
-                         key);
-        }
+        cone.check(*std::min_element(read.begin(), read.end()) >= 0,
+                   "[widescreen.cull.aspect_cone] {} values must be non-negative", key);
         std::copy(read.begin(), read.end(), values);
     }
 }
 
-void check_queues(const WidescreenAspectCone& cone, const std::string& path) {
+void check_queues(TomlTable table, const WidescreenAspectCone& cone) {
     uint32_t types = 0;
     for (int queue = 0; queue < 3; ++queue) {
-        if (cone.queue_count_addrs[queue] % 2 != 0) {
-            config_error(
-                "{}: [widescreen.cull.aspect_cone] queue_count_addrs values must be "
-                "halfword-aligned",
-                path);
-        }
-        if (cone.queue_capacities[queue] < 1 || cone.queue_capacities[queue] > 32767) {
-            config_error(
-                "{}: [widescreen.cull.aspect_cone] queue_capacities values must be in [1, 32767]",
-                path);
-        }
-        if (cone.queue_reserve >= cone.queue_capacities[queue]) {
-            config_error(
-                "{}: [widescreen.cull.aspect_cone] queue_reserve must be smaller than every queue "
-                "capacity",
-                path);
-        }
-        if (types & cone.queue_type_masks[queue]) {
-            config_error("{}: [widescreen.cull.aspect_cone] queue_type_masks must not overlap",
-                         path);
-        }
+        table.check(cone.queue_count_addrs[queue] % 2 == 0,
+                    "[widescreen.cull.aspect_cone] queue_count_addrs values must be "
+                    "halfword-aligned");
+        table.check(cone.queue_capacities[queue] >= 1 && cone.queue_capacities[queue] <= 32767,
+                    "[widescreen.cull.aspect_cone] queue_capacities values must be in [1, 32767]");
+        table.check(cone.queue_reserve < cone.queue_capacities[queue],
+                    "[widescreen.cull.aspect_cone] queue_reserve must be smaller than every queue "
+                    "capacity");
+        table.check(!(types & cone.queue_type_masks[queue]),
+                    "[widescreen.cull.aspect_cone] queue_type_masks must not overlap");
         types |= cone.queue_type_masks[queue];
     }
 }
 
-WidescreenAspectConeSite read_cone_site(TomlTable entry, const WidescreenAspectCone& cone,
-                                        const std::string& path) {
+WidescreenAspectConeSite read_cone_site(TomlTable entry, const WidescreenAspectCone& cone) {
     WidescreenAspectConeSite site = {};
     site.address = entry.required_hex("address");
     site.expected = entry.required_hex("expected");
     const bool slti = Instruction(site.expected).operation() == Operation::SLTI;
-    if (!slti && (site.expected & 0xFC0007FF) != 0x2A) {
-        config_error(
-            "{}: [[widescreen.cull.aspect_cone.sites]] expected must be signed SLTI or SLT", path);
-    }
+    entry.check(slti || (site.expected & 0xFC0007FF) == 0x2A,
+                "[[widescreen.cull.aspect_cone.sites]] expected must be signed SLTI or SLT");
     const int64_t threshold = entry.integer("cosine_threshold")
                                   .value_or(slti ? int64_t(site.expected & 0xFFFF) : int64_t(-1));
-    if (threshold < 1 || threshold > 1023) {
-        config_error(
-            "{}: [[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and "
-            "is required for SLT)",
-            path);
-    }
+    entry.check(threshold >= 1 && threshold <= 1023,
+                "[[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and "
+                "is required for SLT)");
     site.cosine_threshold = int32_t(threshold);
     const struct {
         const char* key;
@@ -337,17 +261,14 @@ WidescreenAspectConeSite read_cone_site(TomlTable entry, const WidescreenAspectC
                      {"y_reg", &site.y_reg, cone.y_reg}};
     for (const auto& entry_register : registers) {
         const int64_t reg = entry.integer(entry_register.key).value_or(entry_register.fallback);
-        if (reg < 0 || reg > 31) {
-            config_error("{}: [[widescreen.cull.aspect_cone.sites]] {} must be in [0, 31]", path,
-                         entry_register.key);
-        }
+        entry.check(reg >= 0 && reg <= 31,
+                    "[[widescreen.cull.aspect_cone.sites]] {} must be in [0, 31]",
+                    entry_register.key);
         *entry_register.reg = uint32_t(reg);
     }
     site.queue_guard = entry.boolean("queue_guard").value_or(true);
-    if (site.address % 4 != 0) {
-        config_error("{}: aspect-cone address 0x{:08X} is not instruction-aligned", path,
-                     site.address);
-    }
+    entry.check(site.address % 4 == 0, "aspect-cone address 0x{:08X} is not instruction-aligned",
+                site.address);
     return site;
 }
 
@@ -355,13 +276,12 @@ WidescreenAspectConeSite read_cone_site(TomlTable entry, const WidescreenAspectC
 
 void read_cull_sites(TomlTable table, GameConfig& config) {
     WidescreenGame::Cull& cull = config.widescreen.cull;
-    const std::string path = config.config_path.string();
     read_masked_reject(table, cull.masked_reject);
     read_packed_x(table, cull.packed_x);
-    read_keep(table, path, cull.keep);
-    read_sxy(table, path, cull.sxy);
-    read_scale(table, path, cull.scale);
-    read_angle(table, path, cull.angle);
+    read_keep(table, cull.keep);
+    read_sxy(table, cull.sxy);
+    read_scale(table, cull.scale);
+    read_angle(table, cull.angle);
 }
 
 void read_aspect_cone(TomlTable table, GameConfig& config) {
@@ -369,7 +289,6 @@ void read_aspect_cone(TomlTable table, GameConfig& config) {
         return;
     }
     WidescreenAspectCone& cone = config.widescreen.cull.aspect_cone;
-    const std::string path = config.config_path.string();
     cone.forward_addr = table.required_hex("forward_addr");
     cone.object_type_offset = uint32_t(table.required_integer("object_type_offset"));
     cone.object_reg = uint32_t(table.required_integer("object_reg"));
@@ -378,47 +297,32 @@ void read_aspect_cone(TomlTable table, GameConfig& config) {
     cone.y_reg = uint32_t(table.required_integer("y_reg"));
     take(cone.hysteresis_pixels, table.integer("hysteresis_pixels"));
     take(cone.queue_reserve, table.integer("queue_reserve"));
-    if (cone.object_type_offset > 65535) {
-        config_error("{}: [widescreen.cull.aspect_cone] object_type_offset must be in [0, 65535]",
-                     path);
-    }
-    if (std::max({cone.object_reg, cone.x_reg, cone.z_reg, cone.y_reg}) > 31) {
-        config_error("{}: [widescreen.cull.aspect_cone] register indices must be in [0, 31]", path);
-    }
-    if (std::max(cone.hysteresis_pixels, cone.queue_reserve) > 256) {
-        config_error(
-            "{}: [widescreen.cull.aspect_cone] hysteresis_pixels and queue_reserve must be in [0, "
-            "256]",
-            path);
-    }
-    if (cone.forward_addr % 2 != 0) {
-        config_error("{}: [widescreen.cull.aspect_cone] forward_addr must be halfword-aligned",
-                     path);
-    }
-    read_three_integers(table, "forward_offsets", path, cone.forward_offsets);
+    table.check(cone.object_type_offset <= 65535,
+                "[widescreen.cull.aspect_cone] object_type_offset must be in [0, 65535]");
+    table.check(std::max({cone.object_reg, cone.x_reg, cone.z_reg, cone.y_reg}) <= 31,
+                "[widescreen.cull.aspect_cone] register indices must be in [0, 31]");
+    table.check(std::max(cone.hysteresis_pixels, cone.queue_reserve) <= 256,
+                "[widescreen.cull.aspect_cone] hysteresis_pixels and queue_reserve must be in [0, "
+                "256]");
+    table.check(cone.forward_addr % 2 == 0,
+                "[widescreen.cull.aspect_cone] forward_addr must be halfword-aligned");
+    read_three_integers(table, "forward_offsets", cone.forward_offsets);
     std::vector<uint32_t> offsets(std::begin(cone.forward_offsets), std::end(cone.forward_offsets));
     std::sort(offsets.begin(), offsets.end());
-    if (offsets != std::vector<uint32_t>{0, 2, 4}) {
-        config_error(
-            "{}: [widescreen.cull.aspect_cone] forward_offsets must be a permutation of [0, 2, 4] "
-            "for X, Z, Y (Y is world vertical)",
-            path);
-    }
-    read_three_hex(table, "queue_count_addrs", path, cone.queue_count_addrs);
-    read_three_integers(table, "queue_capacities", path, cone.queue_capacities);
-    read_three_hex(table, "queue_type_masks", path, cone.queue_type_masks);
-    check_queues(cone, path);
+    table.check(offsets == std::vector<uint32_t>{0, 2, 4},
+                "[widescreen.cull.aspect_cone] forward_offsets must be a permutation of [0, 2, 4] "
+                "for X, Z, Y (Y is world vertical)");
+    read_three_hex(table, "queue_count_addrs", cone.queue_count_addrs);
+    read_three_integers(table, "queue_capacities", cone.queue_capacities);
+    read_three_hex(table, "queue_type_masks", cone.queue_type_masks);
+    check_queues(table, cone);
 
-    if (!table.has("sites")) {
-        config_error("{}: [widescreen.cull.aspect_cone] requires at least one [[...sites]] entry",
-                     path);
-    }
+    table.check(table.has("sites"),
+                "[widescreen.cull.aspect_cone] requires at least one [[...sites]] entry");
     SiteSet seen;
     for (const TomlTable& entry : table.tables("sites")) {
-        const WidescreenAspectConeSite site = read_cone_site(entry, cone, path);
-        if (!seen.add(site.address)) {
-            config_error("{}: duplicate aspect-cone address 0x{:08X}", path, site.address);
-        }
+        const WidescreenAspectConeSite site = read_cone_site(entry, cone);
+        entry.check(seen.add(site.address), "duplicate aspect-cone address 0x{:08X}", site.address);
         cone.sites.push_back(site);
     }
 }
@@ -442,33 +346,23 @@ bool draw_distance_clamp_reads(uint32_t instruction, uint32_t reg) {
 }
 
 void read_draw_distance(TomlTable table, GameConfig& config) {
-    const std::string path = config.config_path.string();
     SiteSet seen;
     for (const TomlTable& entry : table.tables("clamp")) {
         const uint32_t address = entry.required_hex("address");
         const uint32_t expected = entry.required_hex("expected");
         const int64_t reg = entry.required_integer("reg");
         const int64_t max = entry.required_integer("max");
-        if (address % 4 != 0) {
-            config_error("{}: draw-distance clamp address 0x{:08X} is not instruction-aligned",
-                         path, address);
-        }
-        if (!seen.add(address)) {
-            config_error("{}: duplicate draw-distance clamp address 0x{:08X}", path, address);
-        }
-        if (reg < 1 || reg > 31) {
-            config_error("{}: draw-distance clamp at 0x{:08X}: reg must be 1..31", path, address);
-        }
-        if (max != int32_t(max)) {
-            config_error("{}: draw-distance clamp at 0x{:08X}: max is not a signed 32-bit value",
-                         path, address);
-        }
-        if (!draw_distance_clamp_reads(expected, uint32_t(reg))) {
-            config_error(
-                "{}: draw-distance clamp at 0x{:08X}: expected 0x{:08X} must be an ALU instruction "
-                "that reads reg {}",
-                path, address, expected, reg);
-        }
+        entry.check(address % 4 == 0,
+                    "draw-distance clamp address 0x{:08X} is not instruction-aligned", address);
+        entry.check(seen.add(address), "duplicate draw-distance clamp address 0x{:08X}", address);
+        entry.check(reg >= 1 && reg <= 31, "draw-distance clamp at 0x{:08X}: reg must be 1..31",
+                    address);
+        entry.check(max == int32_t(max),
+                    "draw-distance clamp at 0x{:08X}: max is not a signed 32-bit value", address);
+        entry.check(draw_distance_clamp_reads(expected, uint32_t(reg)),
+                    "draw-distance clamp at 0x{:08X}: expected 0x{:08X} must be an ALU instruction "
+                    "that reads reg {}",
+                    address, expected, reg);
         config.draw_distance_clamp.push_back({address, expected, uint32_t(reg), int32_t(max)});
     }
 }
@@ -488,7 +382,6 @@ const char* mod_immediate_site_error(const ModImmediateSite& site) {
 }
 
 void read_mod_immediates(TomlTable table, GameConfig& config) {
-    const std::string path = config.config_path.string();
     std::set<std::pair<uint32_t, uint32_t>> seen;
     for (const TomlTable& entry : table.tables("sites")) {
         ModImmediateSite site = {};
@@ -496,21 +389,18 @@ void read_mod_immediates(TomlTable table, GameConfig& config) {
         site.word = entry.required_hex("expected");
         site.group = uint32_t(entry.required_integer("group"));
         for (const int64_t value : entry.required_integers("values")) {
-            if (value < -32768 || value > 65535) {
-                config_error("{}: mod_immediate site 0x{:08X}: value {} does not fit 16 bits", path,
-                             site.address, value);
-            }
+            entry.check(value >= -32768 && value <= 65535,
+                        "mod_immediate site 0x{:08X}: value {} does not fit 16 bits", site.address,
+                        value);
             if (site.value_count < MOD_IMMEDIATE_VALUES) {
                 site.values[site.value_count] = uint16_t(value);
             }
             ++site.value_count;
         }
-        if (const char* error = mod_immediate_site_error(site)) {
-            config_error("{}: mod_immediate site 0x{:08X}: {}", path, site.address, error);
-        }
-        if (!seen.insert({psx_physical(site.address), site.word}).second) {
-            config_error("{}: duplicate mod_immediate site 0x{:08X}", path, site.address);
-        }
+        const char* error = mod_immediate_site_error(site);
+        entry.check(!error, "mod_immediate site 0x{:08X}: {}", site.address, error ? error : "");
+        entry.check(seen.insert({psx_physical(site.address), site.word}).second,
+                    "duplicate mod_immediate site 0x{:08X}", site.address);
         config.mod_immediate_sites.push_back(site);
     }
 }

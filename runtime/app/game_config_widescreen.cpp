@@ -6,58 +6,40 @@ namespace TessaruneV4 {
 namespace {
 
 void read_signed_bounds(TomlTable widescreen, GameConfig& config) {
-    const std::string path = config.config_path.string();
     SiteSet seen;
     for (const TomlTable& entry : widescreen.tables("signed_x_bound")) {
         const WidescreenSite site = {entry.required_hex("address"), entry.required_hex("expected")};
         const Instruction in(site.expected);
         const Operation operation = in.operation();
-        if (operation != Operation::LUI && operation != Operation::ADDIU &&
-            operation != Operation::ORI) {
-            config_error("{}: [[widescreen.signed_x_bound]] expected must be LUI or ADDIU/ORI",
-                         path);
-        }
+        entry.check(operation == Operation::LUI || operation == Operation::ADDIU ||
+                        operation == Operation::ORI,
+                    "[[widescreen.signed_x_bound]] expected must be LUI or ADDIU/ORI");
         if (operation != Operation::LUI) {
-            if (in.rs() != 0) {
-                config_error(
-                    "{}: [[widescreen.signed_x_bound]] ADDIU/ORI expected must use rs=$zero", path);
-            }
-            if (in.rt() == 0) {
-                config_error(
-                    "{}: [[widescreen.signed_x_bound]] ADDIU/ORI expected must not write $zero",
-                    path);
-            }
-            if (in.immediate() == 0) {
-                config_error(
-                    "{}: [[widescreen.signed_x_bound]] ADDIU/ORI expected must have a non-zero "
-                    "signed screen edge",
-                    path);
-            }
+            entry.check(in.rs() == 0,
+                        "[[widescreen.signed_x_bound]] ADDIU/ORI expected must use rs=$zero");
+            entry.check(in.rt() != 0,
+                        "[[widescreen.signed_x_bound]] ADDIU/ORI expected must not write $zero");
+            entry.check(in.immediate() != 0,
+                        "[[widescreen.signed_x_bound]] ADDIU/ORI expected must have a non-zero "
+                        "signed screen edge");
         }
-        if (!seen.add(site.address)) {
-            config_error("{}: duplicate [[widescreen.signed_x_bound]] address 0x{:08X}", path,
-                         site.address);
-        }
+        entry.check(seen.add(site.address),
+                    "duplicate [[widescreen.signed_x_bound]] address 0x{:08X}", site.address);
         config.widescreen.signed_x_bound.push_back(site);
     }
 }
 
 // Two keys of which neither means anything alone.
-void require_together(TomlTable table, const char* one, const char* other,
-                      const std::string& path) {
-    if (table.has(one) != table.has(other)) {
-        config_error("{}: [widescreen] {} and {} must be set together", path, one, other);
-    }
+void require_together(TomlTable table, const char* one, const char* other) {
+    table.check(table.has(one) == table.has(other), "[widescreen] {} and {} must be set together",
+                one, other);
 }
 
 // One of two words; true for the second.
-bool second_word(TomlTable table, const char* key, const char* first, const char* second,
-                 const std::string& path) {
+bool second_word(TomlTable table, const char* key, const char* first, const char* second) {
     const std::string word = table.text(key).value_or(first);
-    if (word != first && word != second) {
-        config_error("{}: [widescreen] {} must be \"{}\" or \"{}\", got \"{}\"", path, key, first,
-                     second, word);
-    }
+    table.check(word == first || word == second,
+                "[widescreen] {} must be \"{}\" or \"{}\", got \"{}\"", key, first, second, word);
     return word == second;
 }
 
@@ -65,47 +47,41 @@ bool second_word(TomlTable table, const char* key, const char* first, const char
 
 void read_widescreen_keys(TomlTable table, GameConfig& config) {
     auto& widescreen = config.widescreen;
-    const std::string path = config.config_path.string();
     widescreen.sprite_tag_funcs = table.hex_list("sprite_tag_funcs");
     take(widescreen.sprite_anchor_addr, table.hex("sprite_anchor_addr"));
-    if (!widescreen.sprite_tag_funcs.empty() && widescreen.sprite_anchor_addr == 0) {
-        config_error("{}: [widescreen] sprite_tag_funcs requires sprite_anchor_addr", path);
-    }
+    table.check(widescreen.sprite_tag_funcs.empty() || widescreen.sprite_anchor_addr != 0,
+                "[widescreen] sprite_tag_funcs requires sprite_anchor_addr");
     take(widescreen.hud_sprt_squash, table.boolean("hud_sprt_squash"));
     take(widescreen.auto_ui_squash, table.boolean("auto_ui_squash"));
-    widescreen.auto_ui_in_place = second_word(table, "auto_ui_anchor", "edges", "in_place", path);
+    widescreen.auto_ui_in_place = second_word(table, "auto_ui_anchor", "edges", "in_place");
     widescreen.auto_ui_proportional =
-        second_word(table, "auto_ui_size", "original", "proportional", path);
+        second_word(table, "auto_ui_size", "original", "proportional");
     take(widescreen.full_2d, table.boolean("full_2d"));
     take(widescreen.gte_game_mode, table.boolean("gte_game_mode"));
     take(widescreen.precise_nclip, table.boolean("precise_nclip"));
 
-    require_together(table, "gameplay_state_addr", "gameplay_state_values", path);
+    require_together(table, "gameplay_state_addr", "gameplay_state_values");
     take(widescreen.gameplay_state_addr, table.hex("gameplay_state_addr"));
     widescreen.gameplay_state_values = table.hex_list("gameplay_state_values");
-    if (table.has("gameplay_state_values") && widescreen.gameplay_state_values.empty()) {
-        config_error("{}: [widescreen] gameplay_state_values must not be empty", path);
-    }
+    table.check(!table.has("gameplay_state_values") || !widescreen.gameplay_state_values.empty(),
+                "[widescreen] gameplay_state_values must not be empty");
 
     take(widescreen.native_wide, table.boolean("native_wide"));
     take(widescreen.nw_hud_corners, table.boolean("nw_hud_corners"));
-    require_together(table, "nw_left_hud_packet_lo", "nw_left_hud_packet_hi", path);
+    require_together(table, "nw_left_hud_packet_lo", "nw_left_hud_packet_hi");
     take(widescreen.nw_left_hud_packet_lo, table.hex("nw_left_hud_packet_lo"));
     take(widescreen.nw_left_hud_packet_hi, table.hex("nw_left_hud_packet_hi"));
-    if (table.has("nw_left_hud_packet_lo") &&
-        widescreen.nw_left_hud_packet_lo >= widescreen.nw_left_hud_packet_hi) {
-        config_error("{}: [widescreen] nw_left_hud_packet range is empty or reversed", path);
-    }
+    table.check(!table.has("nw_left_hud_packet_lo") ||
+                    widescreen.nw_left_hud_packet_lo < widescreen.nw_left_hud_packet_hi,
+                "[widescreen] nw_left_hud_packet range is empty or reversed");
     take(widescreen.nw_backdrop, table.boolean("nw_backdrop"));
     take(widescreen.clear_reveal, table.boolean("clear_reveal"));
     take(widescreen.nw_flat_backdrop, table.boolean("nw_flat_backdrop"));
     take(widescreen.nw_phase_backdrop, table.boolean("nw_phase_backdrop"));
     take(widescreen.nw_textured_edges, table.boolean("nw_textured_edges"));
     if (const auto scale = table.integer("nw_textured_edge_scale")) {
-        if (*scale != 0 && (*scale < 100 || *scale > 400)) {
-            config_error("{}: [widescreen] nw_textured_edge_scale must be 0 or in [100, 400]",
-                         path);
-        }
+        table.check(*scale == 0 || (*scale >= 100 && *scale <= 400),
+                    "[widescreen] nw_textured_edge_scale must be 0 or in [100, 400]");
         widescreen.nw_textured_edge_scale = int32_t(*scale);
     }
     take(widescreen.nw_full_mirror, table.boolean("nw_full_mirror"));
@@ -117,15 +93,13 @@ void read_widescreen_keys(TomlTable table, GameConfig& config) {
 
 void read_widescreen_cull(TomlTable table, GameConfig& config) {
     WidescreenGame::Cull& cull = config.widescreen.cull;
-    const std::string path = config.config_path.string();
     for (const WidescreenSiteKey& entry : WIDESCREEN_SITE_KEYS) {
         cull.*entry.sites = table.hex_list(entry.key);
     }
     const auto read_pixels = [&](const char* key, uint64_t low, uint64_t high, const char* range) {
         const auto value = table.integer(key);
-        if (value && (uint64_t(*value) < low || uint64_t(*value) > high)) {
-            config_error("{}: [widescreen.cull] {} must be {}", path, key, range);
-        }
+        table.check(!value || (uint64_t(*value) >= low && uint64_t(*value) <= high),
+                    "[widescreen.cull] {} must be {}", key, range);
         return value;
     };
     take(cull.clip_edge_width, read_pixels("clip_edge_width", 1, 1024, "1..1024"));
@@ -177,14 +151,12 @@ void read_widescreen_scenery(TomlTable widescreen, GameConfig& config) {
     };
     for (const auto& entry : counts) {
         const auto value = table.integer(entry.key);
-        if (value && (*value < 1 || *value > int64_t(UINT32_MAX))) {
-            config_error("widescreen.bg2d.{} must be a positive 32-bit integer", entry.key);
-        }
+        config_check(!value || (*value >= 1 && *value <= int64_t(UINT32_MAX)),
+                     "widescreen.bg2d.{} must be a positive 32-bit integer", entry.key);
         take(*entry.count, value);
     }
-    if (layout.ring_cols & (layout.ring_cols - 1)) {
-        config_error("widescreen.bg2d.ring_cols must be a power of two");
-    }
+    config_check(!(layout.ring_cols & (layout.ring_cols - 1)),
+                 "widescreen.bg2d.ring_cols must be a power of two");
     take(layout.init_func, table.hex("init_func"));
 
     const TomlTable backdrop = widescreen.table("backdrop");

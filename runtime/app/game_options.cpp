@@ -99,18 +99,15 @@ GameOptions load_game_options(const std::filesystem::path& path) {
             parse_hex(entry.required_text("addr"),
                       fmt::format("game_options [[option]] '{}' addr", option.name).c_str()));
         option.size = int32_t(entry.required_integer("size"));
-        if (option.size != 1 && option.size != 2) {
-            config_error("game_options [[option]] '{}' size must be 1 or 2: {}", option.name,
-                         option.size);
-        }
+        config_check(option.size == 1 || option.size == 2,
+                     "game_options [[option]] '{}' size must be 1 or 2: {}", option.name,
+                     option.size);
         take(option.init_store_pc, entry.hex("init_store_pc"));
         if (const auto max = entry.integer("max")) {
             option.max = *max;
             option.min = entry.integer("min").value_or(0);
-            if (option.max < option.min) {
-                config_error("game_options '{}' max ({}) < min ({})", option.name, option.max,
-                             option.min);
-            }
+            config_check(option.max >= option.min, "game_options '{}' max ({}) < min ({})",
+                         option.name, option.max, option.min);
         }
         options.push_back(std::move(option));
     }

@@ -46,14 +46,12 @@ fs::path normalised(const fs::path& path) {
 
 // A backend's path, which must stay inside the package.
 fs::path inside_package(const std::string& relative) {
-    if (relative.empty() || fs::path(relative).has_root_directory()) {
-        config_error("Profile backend must be relative");
-    }
+    config_check(!relative.empty() && !fs::path(relative).has_root_directory(),
+                 "Profile backend must be relative");
     const fs::path path = fs::weakly_canonical(state.root / relative);
     const fs::path from_root = path.lexically_relative(state.root);
-    if (from_root.empty() || *from_root.begin() == "..") {
-        config_error("Profile backend escapes package");
-    }
+    config_check(!from_root.empty() && *from_root.begin() != "..",
+                 "Profile backend escapes package");
     return path;
 }
 
@@ -74,13 +72,11 @@ void load(const char* program) {
         profile.sha256 = entry.required_text("sha256");
         profile.size = entry.required_integer("size");
         profile.backend = inside_package(entry.required_text("backend"));
-        if (profile.id.empty() || profile.sha256.size() != 64 || profile.size == 0) {
-            config_error("Invalid regional identity");
-        }
+        config_check(!profile.id.empty() && profile.sha256.size() == 64 && profile.size != 0,
+                     "Invalid regional identity");
         for (const Profile& other : state.profiles) {
-            if (other.id == profile.id || same_file(other.backend, profile.backend)) {
-                config_error("Duplicate regional profile");
-            }
+            config_check(other.id != profile.id && !same_file(other.backend, profile.backend),
+                         "Duplicate regional profile");
         }
         state.profiles.push_back(std::move(profile));
     }
@@ -123,9 +119,7 @@ const Profile* identify(const fs::path& disc) {
 void remember(const Profile& profile, const fs::path& disc) {
     const std::string text = fmt::format("profile = {}\ndisc = {}\n", toml_quoted(profile.id),
                                          toml_quoted(disc.string()));
-    if (!replace_file(state.root / SELECTION_FILE, text)) {
-        config_error("Cannot save regional selection");
-    }
+    config_check(replace_file(state.root / SELECTION_FILE, text), "Cannot save regional selection");
 }
 
 fs::path remembered_disc() {

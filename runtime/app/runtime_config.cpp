@@ -28,26 +28,18 @@ void read_localization(TomlTable table, RuntimeConfig& config) {
 void read_warm_route(TomlTable table, const std::string& label,
                      std::vector<RuntimeConfig::WarmCdRoute>& routes) {
     constexpr int64_t LBA_END = int64_t(1) << 31;
-    if (!table.has("arm_lba") || !table.has("lbas")) {
-        config_error("{} arm_lba and lbas are required", label);
-    }
+    config_check(table.has("arm_lba") && table.has("lbas"), "{} arm_lba and lbas are required",
+                 label);
     const int64_t arm = *table.integer("arm_lba");
-    if (arm < 0 || arm >= LBA_END) {
-        config_error("{} arm_lba out of range: {}", label, arm);
-    }
+    config_check(arm >= 0 && arm < LBA_END, "{} arm_lba out of range: {}", label, arm);
     const std::vector<int64_t> lbas = *table.integers("lbas");
-    if (lbas.empty() || lbas.size() > 64) {
-        config_error("{} lbas must contain 1..64 entries", label);
-    }
+    config_check(!lbas.empty() && lbas.size() <= 64, "{} lbas must contain 1..64 entries", label);
     for (const int64_t lba : lbas) {
-        if (lba < 0 || lba >= LBA_END) {
-            config_error("{} LBA out of range: {}", label, lba);
-        }
+        config_check(lba >= 0 && lba < LBA_END, "{} LBA out of range: {}", label, lba);
     }
     const int64_t per_frame = table.integer("instant_max_per_frame").value_or(32);
-    if (per_frame < 1 || per_frame > 4096) {
-        config_error("{} instant_max_per_frame out of range (1..4096): {}", label, per_frame);
-    }
+    config_check(per_frame >= 1 && per_frame <= 4096,
+                 "{} instant_max_per_frame out of range (1..4096): {}", label, per_frame);
     for (const RuntimeConfig::WarmCdRoute& route : routes) {
         if (route.arm_lba == arm && route.lbas.front() == lbas.front()) {
             config_error("{} duplicates route arm {} / first LBA {}", label, arm, lbas.front());
@@ -69,12 +61,9 @@ void read_warm_routes(TomlTable table, std::vector<RuntimeConfig::WarmCdRoute>& 
         return;
     }
     const size_t count = table.array_size("warm_cd_routes");
-    if (count < 1 || count > 16) {
-        config_error("[[runtime.warm_cd_routes]] must contain 1..16 routes");
-    }
-    if (!table.is_array_of_tables("warm_cd_routes")) {
-        config_error("[[runtime.warm_cd_routes]] entries must be tables");
-    }
+    config_check(count >= 1 && count <= 16, "[[runtime.warm_cd_routes]] must contain 1..16 routes");
+    config_check(table.is_array_of_tables("warm_cd_routes"),
+                 "[[runtime.warm_cd_routes]] entries must be tables");
     size_t index = 0;
     for (const TomlTable& entry : table.tables("warm_cd_routes")) {
         read_warm_route(entry, fmt::format("[[runtime.warm_cd_routes]] entry {}", index++), routes);
@@ -83,18 +72,14 @@ void read_warm_routes(TomlTable table, std::vector<RuntimeConfig::WarmCdRoute>& 
 
 // A folder that must lie inside the project, whatever separators the text uses.
 void check_project_relative(const std::string& text, const char* field) {
-    if (text.find('\0') != std::string::npos) {
-        config_error("{} must not contain a NUL byte", field);
-    }
+    config_check(text.find('\0') == std::string::npos, "{} must not contain a NUL byte", field);
     const bool drive = text.size() > 1 && ascii_is_letter(text[0]) && text[1] == ':';
-    if (text.starts_with('/') || text.starts_with('\\') || drive) {
-        config_error("{} must be project-relative", field);
-    }
+    config_check(!text.starts_with('/') && !text.starts_with('\\') && !drive,
+                 "{} must be project-relative", field);
     for (size_t begin = 0; begin <= text.size();) {
         const size_t end = std::min(text.find_first_of("/\\", begin), text.size());
-        if (text.compare(begin, end - begin, "..") == 0) {
-            config_error("{} must stay inside the project", field);
-        }
+        config_check(text.compare(begin, end - begin, "..") != 0, "{} must stay inside the project",
+                     field);
         begin = end + 1;
     }
 }
@@ -112,15 +97,11 @@ std::optional<uint32_t> read_region_floor(TomlTable table) {
         floor = *table.hex(KEY);
     } else {
         const int64_t value = *table.integer(KEY);
-        if (value < 0 || value > int64_t(UINT32_MAX)) {
-            config_error("{}{}", RANGE, value);
-        }
+        config_check(value >= 0 && value <= int64_t(UINT32_MAX), "{}{}", RANGE, value);
         floor = uint32_t(value);
     }
     const uint32_t physical = floor & 0x1FFF0000;
-    if (physical < 0x10000 || physical > 0x7F0000) {
-        config_error("{}0x{:08X}", RANGE, floor);
-    }
+    config_check(physical >= 0x10000 && physical <= 0x7F0000, "{}0x{:08X}", RANGE, floor);
     return floor;
 }
 
@@ -144,9 +125,8 @@ RuntimeConfig::GuestCycleScaleGatePred read_scale_gate(TomlTable table) {
     const auto word = [&table](const char* key, std::optional<int64_t> fallback) {
         const int64_t value =
             fallback ? table.integer(key).value_or(*fallback) : table.required_integer(key);
-        if (value < 0 || value > int64_t(UINT32_MAX)) {
-            config_error("[timing] guest_cycle_scale_gate: {} must be 0..0xFFFFFFFF", key);
-        }
+        config_check(value >= 0 && value <= int64_t(UINT32_MAX),
+                     "[timing] guest_cycle_scale_gate: {} must be 0..0xFFFFFFFF", key);
         return uint32_t(value);
     };
     RuntimeConfig::GuestCycleScaleGatePred gate;
@@ -155,11 +135,10 @@ RuntimeConfig::GuestCycleScaleGatePred read_scale_gate(TomlTable table) {
     gate.size = word("size", 4);
     gate.mask = word("mask", UINT32_MAX);
     const bool known_size = gate.size == 1 || gate.size == 2 || gate.size == 4;
-    if (!known_size || gate.addr & ((gate.size - 1) | 0x1F800000) & 0x1FFFFFFF) {
-        config_error(
-            "[timing] guest_cycle_scale_gate: addr must be an aligned main-RAM address and size "
-            "1, 2 or 4");
-    }
+    config_check(
+        known_size && !(gate.addr & ((gate.size - 1) | 0x1F800000) & 0x1FFFFFFF),
+        "[timing] guest_cycle_scale_gate: addr must be an aligned main-RAM address and size "
+        "1, 2 or 4");
     return gate;
 }
 
@@ -172,9 +151,8 @@ void read_timing(TomlTable table, RuntimeConfig& config) {
         }
         return;
     }
-    if (table.array_size(GATE) > 8) {
-        config_error("[timing] guest_cycle_scale_gate: at most 8 predicates");
-    }
+    config_check(table.array_size(GATE) <= 8,
+                 "[timing] guest_cycle_scale_gate: at most 8 predicates");
     for (const TomlTable& entry : table.tables(GATE)) {
         timing.guest_cycle_scale_gate.push_back(read_scale_gate(entry));
     }
@@ -184,16 +162,14 @@ void read_controller(TomlTable table, RuntimeConfig& config) {
     auto& pads = config.controller;
     if (take(pads.direct_shortcut, table.text("direct_shortcut"))) {
         const std::string& word = pads.direct_shortcut;
-        if (word != "rewind" && word != "save_state_menu" && word != "fast_forward" &&
-            word != "fast_forward_toggle") {
-            config_error(
-                "[controller] direct_shortcut must be rewind, save_state_menu, fast_forward or "
-                "fast_forward_toggle, got '{}'",
-                word);
-        }
-        if (!take(pads.direct_shortcut_button, table.text("direct_shortcut_button"))) {
-            config_error("[controller] direct_shortcut needs direct_shortcut_button");
-        }
+        config_check(
+            word == "rewind" || word == "save_state_menu" || word == "fast_forward" ||
+                word == "fast_forward_toggle",
+            "[controller] direct_shortcut must be rewind, save_state_menu, fast_forward or "
+            "fast_forward_toggle, got '{}'",
+            word);
+        config_check(take(pads.direct_shortcut_button, table.text("direct_shortcut_button")),
+                     "[controller] direct_shortcut needs direct_shortcut_button");
     }
 }
 

@@ -174,8 +174,13 @@ void expect_table(const toml::value& value, const char* key) {
 
 struct TomlDocument {
     toml::value root;
+    std::string path;
     std::map<const void*, std::set<std::string, std::less<>>> asked;  // by table
 };
+
+const std::string& TomlTable::path() const {
+    return document_->path;
+}
 
 const void* TomlTable::find(const char* key) const {
     if (!node_) {
@@ -407,6 +412,7 @@ TomlFile::TomlFile(const std::filesystem::path& path, std::string name) {
     std::string text = read_text_file(path);
     replace_what_is_no_text(text);
     parse(text, name);
+    document_->path = path.string();
 }
 
 TomlFile::TomlFile(std::string text, const std::string& name, std::vector<std::string>& slips) {
@@ -461,7 +467,7 @@ void TomlFile::parse(const std::string& text, const std::string& name) {
     }
     try {
         std::istringstream stream(text);
-        document_ = std::make_shared<TomlDocument>(toml::parse(stream, name));
+        document_ = std::make_shared<TomlDocument>(toml::parse(stream, name), name);
     } catch (const toml::syntax_error& error) {
         throw syntax_error_in_one_line(name, error.what());
     }

@@ -22,6 +22,14 @@ template <typename... Values>
     throw std::runtime_error(fmt::format(text, std::forward<Values>(values)...));
 }
 
+// The text is the error of a file for which this does not hold.
+template <typename... Values>
+void config_check(bool holds, fmt::format_string<Values...> text, Values&&... values) {
+    if (!holds) {
+        config_error(text, std::forward<Values>(values)...);
+    }
+}
+
 // A word of a setting and what it stands for.
 struct TomlWord {
     std::string_view word;
@@ -72,6 +80,14 @@ class TomlTable {
     bool is_array_of_tables(const char* key) const;
     size_t array_size(const char* key) const;  // 0 for anything but an array
 
+    // config_check with the file's path before the text.
+    template <typename... Values>
+    void check(bool holds, fmt::format_string<Values...> text, Values&&... values) const {
+        if (!holds) {
+            config_error("{}: {}", path(), fmt::format(text, std::forward<Values>(values)...));
+        }
+    }
+
     // Checked values. The message is thrown with the value in its place "{}".
     std::optional<int64_t> integer(const char* key, uint64_t low, uint64_t high,
                                    const char* message) const;
@@ -89,6 +105,7 @@ class TomlTable {
     TomlTable(const void* node, TomlDocument* document, std::string name = {})
         : node_(node), document_(document), name_(std::move(name)) {}
     std::string name_of(const char* key) const { return name_.empty() ? key : name_ + '.' + key; }
+    const std::string& path() const;
     const void* find(const char* key) const;  // null: absent
     const void* require(const char* key) const;
 
