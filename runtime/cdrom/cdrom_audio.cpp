@@ -115,22 +115,19 @@ void reset_xa() {
     spu_cd_audio_reset();
 }
 
-bool play_xa_sector(const uint8_t* raw, int32_t lba) {
-    const uint8_t file = raw[16];
-    const uint8_t channel = raw[17];
-    const uint8_t coding = raw[19];
+bool play_xa_sector(const uint8_t* raw, const CdromSectorHeader& header, int32_t lba) {
     const uint32_t subheader = load_le<uint32_t>(raw + 16);
-    const std::optional<XaFormat> format = XaFormat::of(coding);
+    const std::optional<XaFormat> format = XaFormat::of(header.coding);
     if (!format) {
         trace('a', 0, subheader);
         return false;
     }
-    if (!drive.xa_active || file != drive.xa_file || channel != drive.xa_channel ||
-        coding != drive.xa_coding) {
+    if (!drive.xa_active || header.file != drive.xa_file || header.channel != drive.xa_channel ||
+        header.coding != drive.xa_coding) {
         forget_xa_stream();
-        drive.xa_file = file;
-        drive.xa_channel = channel;
-        drive.xa_coding = coding;
+        drive.xa_file = header.file;
+        drive.xa_channel = header.channel;
+        drive.xa_coding = header.coding;
         drive.xa_active = 1;
     }
     StereoFrame decoded[XA_DECODED_FRAMES];

@@ -38,7 +38,9 @@ void acknowledge() {
     respond(ACKNOWLEDGE, {drive.status});
 }
 
+template <uint8_t KEPT_STATUS = 0xFF>
 void complete() {
+    drive.status &= KEPT_STATUS;
     respond(COMPLETE, {drive.status});
 }
 
@@ -175,11 +177,6 @@ void stop(const CdromBytes&) {
     acknowledge_twice(STOP, delay);
 }
 
-void finish_stop() {
-    drive.status &= 0x1D;
-    complete();
-}
-
 // The further out the head stands, the longer it takes.
 int32_t pause_cycles() {
     if (!drive.reading && !(drive.status & (STATUS_READING | STATUS_PLAYING))) {
@@ -198,11 +195,6 @@ void pause(const CdromBytes&) {
     drive.cdda_lba = paused_at;
     drive.status &= 0x5F;
     acknowledge_twice(PAUSE, delay);
-}
-
-void finish_pause() {
-    drive.status &= 0xDF;
-    complete();
 }
 
 void init(const CdromBytes&) {
@@ -340,9 +332,9 @@ constexpr std::array<Action, 256> ACTIONS = [] {
     actions[PLAY] = {play};
     actions[READ_N] = {read<READ_N>, finish_read};
     actions[MOTOR_ON] = {motor_on, finish_motor_on};
-    actions[STOP] = {stop, finish_stop};
-    actions[PAUSE] = {pause, finish_pause};
-    actions[INIT] = {init, complete};
+    actions[STOP] = {stop, complete<0x1D>};
+    actions[PAUSE] = {pause, complete<0xDF>};
+    actions[INIT] = {init, complete<>};
     actions[MUTE] = {set_muted<1>};
     actions[DEMUTE] = {set_muted<0>};
     actions[SETFILTER] = {setfilter};
@@ -357,7 +349,7 @@ constexpr std::array<Action, 256> ACTIONS = [] {
     actions[SELF_TEST] = {test};
     actions[GET_ID] = {get_id, finish_get_id};
     actions[READ_S] = {read<READ_S>, finish_read};
-    actions[READ_TOC] = {read_toc, complete};
+    actions[READ_TOC] = {read_toc, complete<>};
     return actions;
 }();
 

@@ -76,7 +76,7 @@ bool read_sector(const uint8_t* supplied) {
     bool played = false;
     if (is_xa && drive.has_mode(MODE_XA) && !drive.muted) {
         if (chosen) {
-            played = play_xa_sector(source.raw.data(), lba);
+            played = play_xa_sector(raw, header, lba);
         } else {
             trace('X', 0, uint32_t(header.coding | header.file << 8 | header.channel << 16));
         }
@@ -107,7 +107,7 @@ bool read_sector(const uint8_t* supplied) {
     drive.header = header;
     ++drive.read_time;
 
-    record_sector(lba, drive.last, !consumed, played);
+    record_sector(!consumed, played);
     trace('S', 0, uint32_t(lba));
     if (consumed) {
         trace('s', 0, load_le<uint32_t>(&source.raw[16]));
@@ -455,7 +455,7 @@ bool cdrom_resident_complete_read(uint32_t lba, uint32_t count, const uint8_t* l
     drive.last_frame = current_frame();
     drive.header = {drive.mode, 1, 2, raw[16], raw[17], raw[18], raw[19]};
     drive.read_time = int32_t(end) + LEAD_IN_FRAMES;
-    record_sector(drive.delivered_lba, drive.last, true, false);
+    record_sector(true, false);
     trace('H', lba, count);
     return true;
 }

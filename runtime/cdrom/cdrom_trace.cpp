@@ -54,18 +54,6 @@ CdromMoment this_moment() {
             i_stat};
 }
 
-struct Average {
-    uint64_t sum = 0;
-    uint64_t count = 0;
-    uint64_t largest = 0;
-    void add(uint64_t value) {
-        sum += value;
-        ++count;
-        largest = std::max(largest, value);
-    }
-    uint64_t value() const { return count ? sum / count : 0; }
-};
-
 }  // namespace
 
 int32_t current_frame() {
@@ -84,9 +72,10 @@ void record_command(char kind, uint8_t command, const CdromBytes& params) {
                       drive.reading, drive.pending, drive.queued});
 }
 
-void record_sector(int32_t lba, const Sector& sector, bool placed, bool played) {
+void record_sector(bool placed, bool played) {
+    const Sector& sector = drive.last;
     CdromSectorEntry& entry = sector_ring.add({});
-    entry.lba = lba;
+    entry.lba = drive.delivered_lba;
     entry.size = sector.length;
     entry.frame = uint32_t(current_frame());
     entry.header = drive.header;
@@ -374,7 +363,7 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
     uint64_t data = 0, early = 0, taken_by_dma = 0, lost = 0, deferred = 0, overdue = 0;
     uint64_t late_bins[std::size(LATE_LIMITS)] = {};
     uint64_t first_scheduled = UINT64_MAX, last_actual = 0;
-    Average late, stored, raised;
+    Delays late, stored, raised;
     for (uint64_t n = window.first_record + dropped; n < timing_ring.total(); ++n) {
         const CdromTimingRecord& record = timing_ring[n];
         if (!(record.flags & CDROM_TIMING_DATA)) {
@@ -389,14 +378,14 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
             const uint64_t by = record.actual - record.scheduled;
             ++late_bins[std::ranges::lower_bound(LATE_LIMITS, by) - LATE_LIMITS];
             if (by > 0) {
-                late.add(by);
+                late.add(int64_t(by));
             }
         }
         if (record.flags & CDROM_TIMING_STORED) {
-            stored.add(record.stored - record.actual);
+            stored.add(int64_t(record.stored - record.actual));
         }
         if (record.flags & CDROM_TIMING_RAISED) {
-            raised.add(record.raised - record.actual);
+            raised.add(int64_t(record.raised - record.actual));
             overdue += record.raised - record.actual > SECTOR_CYCLES;
         }
         taken_by_dma += (record.flags & CDROM_TIMING_DMA) != 0;
@@ -413,15 +402,15 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
                    {"schedule_exact", late_bins[0]},
                    {"schedule_early", early},
                    {"schedule_late", late.count},
-                   {"late_cycles_avg", late.value()},
-                   {"late_cycles_max", late.largest},
+                   {"late_cycles_avg", late.average()},
+                   {"late_cycles_max", late.longest},
                    {"late_bins", numbers(late_bins)},
                    {"irq_armed", stored.count},
-                   {"arm_delay_avg", stored.value()},
-                   {"arm_delay_max", stored.largest},
+                   {"arm_delay_avg", stored.average()},
+                   {"arm_delay_max", stored.longest},
                    {"intc_exposed", raised.count},
-                   {"exposure_delay_avg", raised.value()},
-                   {"exposure_delay_max", raised.largest},
+                   {"exposure_delay_avg", raised.average()},
+                   {"exposure_delay_max", raised.longest},
                    {"exposure_over_1x_sector", overdue},
                    {"pended", deferred},
                    {"lost", lost},

@@ -29,15 +29,15 @@ constexpr uint32_t NO_HUNK = UINT32_MAX;
 
 // Where a stored sector keeps its user data. `raw` tells that the whole sector is there.
 struct SectorForm {
-    const char* chd_type;
+    std::string_view chd_type;
     bool raw;
     uint32_t data_offset;
     bool big_endian_audio = false;
 };
 
 // A raw file's data is always taken from where a PlayStation's data track has it.
-constexpr SectorForm RAW_FILE = {nullptr, true, 24};
-constexpr SectorForm COOKED_FILE = {nullptr, false, 0};
+constexpr SectorForm RAW_FILE = {"", true, 24};
+constexpr SectorForm COOKED_FILE = {"", false, 0};
 
 constexpr SectorForm CHD_FORMS[] = {
     {"MODE1", false, 0},       {"MODE1_RAW", true, 16},   {"MODE2", false, 8},
@@ -143,11 +143,9 @@ struct ISOReader::State {
     }
     void add_gap(uint64_t count) { add_span(count, Span::GAP, 0, RAW_FILE); }
 
-    const Track* find_track(uint32_t number) const {
-        const auto track = std::find_if(tracks.begin(), tracks.end(), [&](const Track& track) {
-            return uint32_t(track.number) == number;
-        });
-        return track == tracks.end() ? nullptr : &*track;
+    Track track(uint32_t number) const {
+        const auto found = std::ranges::find(tracks, int(number), &Track::number);
+        return found == tracks.end() ? Track{} : *found;
     }
 
     const Span* find_span(uint32_t lba) const {
@@ -172,10 +170,8 @@ std::string ISOReader::State::open_image(const std::filesystem::path& path) {
     if (tracks.empty()) {
         tracks.push_back({1, false, 0, 0});
     }
-    const bool fits = end <= UINT32_MAX && std::all_of(tracks.begin(), tracks.end(), [](auto& t) {
-                          return t.start <= UINT32_MAX;
-                      });
-    if (!fits) {
+    const auto is_outside = [](const Track& track) { return track.start > UINT32_MAX; };
+    if (end > UINT32_MAX || std::ranges::any_of(tracks, is_outside)) {
         return "its tracks lie outside of any disc";
     }
     open = true;
@@ -264,21 +260,18 @@ std::string ISOReader::State::open_chd(const std::filesystem::path& path) {
     hunk.resize(chd->hunk_bytes());
     uint64_t frame = 0;
     for (uint32_t i = 0; i < 99; ++i) {
-        ChdTrack track;
-        if (const std::string* text = chd->metadata("CHT2", i)) {
-            fault = track.parse(*text) ? "" : "its track list is damaged";
-        } else if (const std::string* text = chd->metadata("CHTR", i)) {
-            fault = track.parse_old(*text) ? "" : "its track list is damaged";
-        } else {
+        const std::string *text = chd->metadata("CHT2", i), *old = chd->metadata("CHTR", i);
+        if (!text && !old) {
             break;
         }
-        if (fault.empty() && track.number != int(i) + 1) {
-            fault = "its tracks are not in order";
+        ChdTrack track;
+        if (!(text ? track.parse(*text) : track.parse_old(*old))) {
+            return "its track list is damaged";
         }
-        if (fault.empty()) {
-            fault = add_chd_track(track, frame);
+        if (track.number != int(i) + 1) {
+            return "its tracks are not in order";
         }
-        if (!fault.empty()) {
+        if (fault = add_chd_track(track, frame); !fault.empty()) {
             return fault;
         }
     }
@@ -288,9 +281,8 @@ std::string ISOReader::State::open_chd(const std::filesystem::path& path) {
 
 // `frame` is the place in the CHD, where every track fills up to a multiple of 4 frames.
 std::string ISOReader::State::add_chd_track(const ChdTrack& track, uint64_t& frame) {
-    const SectorForm* form = std::find_if(
-        std::begin(CHD_FORMS), std::end(CHD_FORMS),
-        [&](const SectorForm& form) { return std::strcmp(form.chd_type, track.type) == 0; });
+    const SectorForm* form =
+        std::ranges::find(CHD_FORMS, std::string_view(track.type), &SectorForm::chd_type);
     if (form == std::end(CHD_FORMS)) {
         return fmt::format("a track is of the unknown kind \"{}\"", track.type);
     }
@@ -423,18 +415,15 @@ uint32_t ISOReader::TrackCount() const {
 }
 
 uint32_t ISOReader::TrackStartLBA(uint32_t number) const {
-    const Track* track = state_->find_track(number);
-    return track ? uint32_t(track->start) : 0;
+    return uint32_t(state_->track(number).start);
 }
 
 uint32_t ISOReader::TrackPregapLBA(uint32_t number) const {
-    const Track* track = state_->find_track(number);
-    return track ? uint32_t(track->pregap) : 0;
+    return uint32_t(state_->track(number).pregap);
 }
 
 bool ISOReader::TrackIsAudio(uint32_t number) const {
-    const Track* track = state_->find_track(number);
-    return track && track->audio;
+    return state_->track(number).audio;
 }
 
 const std::string& ISOReader::GetVolumeID() const {
@@ -558,10 +547,7 @@ std::vector<ISOFileEntry> ISOReader::ListFiles(const std::string& folder) {
 }
 
 bool ISOReader::FindFile(const std::string& path, ISOFileEntry* entry) {
-    size_t slash = path.find('/');
-    if (slash == std::string::npos) {
-        slash = path.find('\\');
-    }
+    const size_t slash = path.find_first_of("/\\");
     const bool in_root = slash == std::string::npos;
     const std::vector<ISOFileEntry> entries = ListFiles(in_root ? "" : path.substr(0, slash));
     const ISOFileEntry* found = find_entry(entries, in_root ? path : path.substr(slash + 1), false);

@@ -2,6 +2,7 @@
 // cdrom_ports.h.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <initializer_list>
@@ -204,9 +205,10 @@ bool guest_is_behind();  // it has not taken the last interrupt or sector yet
 
 // ---- cdrom_audio.cpp ----
 
-void reset_xa();                                       // and what waits to be heard
-void forget_xa_stream();                               // the decoder only
-bool play_xa_sector(const uint8_t* raw, int32_t lba);  // false: an unknown coding
+void reset_xa();          // and what waits to be heard
+void forget_xa_stream();  // the decoder only
+// False: an unknown coding.
+bool play_xa_sector(const uint8_t* raw, const CdromSectorHeader& header, int32_t lba);
 void start_cdda(uint32_t track, uint32_t lba);
 void stop_cdda();
 void advance_cdda(uint32_t cycles);
@@ -234,12 +236,14 @@ int32_t burst_rate();
 // ---- cdrom_trace.cpp ----
 
 struct Delays {
-    uint64_t cycles = 0;
-    uint64_t count = 0;
-    void add(int32_t delay) {
+    uint64_t cycles = 0, count = 0, longest = 0;
+
+    void add(int64_t delay) {
         cycles += uint64_t(delay);
         ++count;
+        longest = std::max(longest, uint64_t(delay));
     }
+    uint64_t average() const { return count ? cycles / count : 0; }
 };
 
 struct Counters {
@@ -254,7 +258,7 @@ extern Counters counters;
 
 void trace(char kind, uint32_t argument = 0, uint32_t value = 0, uint8_t extra = 0);
 void record_command(char kind, uint8_t command, const CdromBytes& params);
-void record_sector(int32_t lba, const Sector& sector, bool placed, bool played);
+void record_sector(bool placed, bool played);  // the last one
 void record_burst_sector();
 void note_empty_read();  // counts when the guest asks for data that waits in the ring
 int32_t current_frame();

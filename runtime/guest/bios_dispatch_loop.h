@@ -60,28 +60,25 @@ static int follow_vector_stub(CPUState* cpu, uint32_t pc, uint32_t phys) {
     const uint32_t word1 = cpu->read32(phys | 4);
     const uint32_t word2 = cpu->read32(phys | 8);
     const uint32_t word3 = cpu->read32(phys | 12);
-    uint32_t target;
+    uint32_t target, offset = 0;
     if (word0 >> 16 == 0x3C08 && word1 >> 16 == 0x2508 && word2 == JR_T0 && word3 == 0) {
         target = (word0 << 16) + (uint32_t)(int32_t)(int16_t)word1;  // lui t0; addiu t0, t0
-        psx_icache_fetch(cpu, pc);
-        psx_cyc_step(cpu, READS_T0);
-        psx_icache_fetch(cpu, pc | 4);
-        psx_cyc_step(cpu, READS_T0);
-        psx_icache_fetch(cpu, pc | 8);
-        psx_cyc_step(cpu, READS_T0_AND_ZERO);
-        psx_icache_fetch(cpu, pc | 12);
-        psx_cyc_step(cpu, READS_ZERO);
+        for (; offset < 8; offset += 4) {
+            psx_icache_fetch(cpu, pc | offset);
+            psx_cyc_step(cpu, READS_T0);
+        }
     } else if (word0 >> 16 == 0x2408 && word1 == JR_T0 && word2 == 0 && word3 == 0) {
         target = (uint32_t)(int32_t)(int16_t)word0;  // addiu t0, zero
         psx_icache_fetch(cpu, pc);
         psx_cyc_step(cpu, READS_T0_AND_ZERO);
-        psx_icache_fetch(cpu, pc | 4);
-        psx_cyc_step(cpu, READS_T0_AND_ZERO);
-        psx_icache_fetch(cpu, pc | 8);
-        psx_cyc_step(cpu, READS_ZERO);
+        offset = 4;
     } else {
         return 0;
     }
+    psx_icache_fetch(cpu, pc | offset);
+    psx_cyc_step(cpu, READS_T0_AND_ZERO);
+    psx_icache_fetch(cpu, pc | (offset + 4));
+    psx_cyc_step(cpu, READS_ZERO);
     debug_server_code_reached(cpu, pc);
     cpu->gpr[GPR_T0] = target;
     cpu->pc = target;

@@ -76,33 +76,20 @@ uint16_t take_modifiers(std::string_view& text) {
     return modifiers;
 }
 
-// A comma stands between the bindings, so its key goes by name.
-std::string key_name_of(std::string_view item) {
-    return equal_ignoring_case(item, "Comma") ? "," : std::string(item);
-}
-
-std::string fault_of(std::string_view value) {
-    for (std::string_view item : ini_items(value)) {
-        if (is_none(item)) {
-            continue;
-        }
-        take_modifiers(item);
-        if (SDL_GetKeyFromName(key_name_of(item).c_str()) == 0) {
-            return unknown_key(item);
-        }
-    }
-    return "";
-}
-
-std::vector<Binding> parse_bindings(std::string_view value) {
+// `fault`, if given, becomes what is wrong with the first item that names no key.
+std::vector<Binding> parse_bindings(std::string_view value, std::string* fault = nullptr) {
     std::vector<Binding> found;
     for (std::string_view item : ini_items(value)) {
         if (is_none(item)) {
             continue;
         }
         const uint16_t modifiers = take_modifiers(item);
-        const std::string name = key_name_of(item);
+        // A comma stands between the bindings, so its key goes by name.
+        const std::string name = equal_ignoring_case(item, "Comma") ? "," : std::string(item);
         const uint32_t key = SDL_GetKeyFromName(name.c_str());
+        if (key == 0 && fault && fault->empty()) {
+            *fault = unknown_key(item);
+        }
         if (key != 0 && found.size() < MOST_BINDINGS) {
             found.push_back({key, uint32_t(SDL_GetScancodeFromName(name.c_str())), modifiers});
         }
@@ -175,7 +162,9 @@ void host_keymap_load(const char* path) {
             names.sections[0].keys.push_back(hotkey.name);
         }
         names.fault = [](std::string_view, std::string_view, std::string_view value) {
-            return fault_of(value);
+            std::string fault;
+            parse_bindings(value, &fault);
+            return fault;
         };
         file.report_faults(path, names);
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -36,11 +37,15 @@ struct FrameCrossings {
     uint64_t cycles;
 };
 
+// Where the program stops: more crossings than this in a frame, from the first one on.
+struct Thresholds {
+    int crossings_per_frame, stack_kb, first_frame;
+};
+
 struct {
     uint32_t watched[32];
-    int count = -1;  // -1: PSX_XPROBE_WATCH was not read yet
-    bool thresholds_known = false;
-    int crossings_per_frame = 0, stack_kb = 0, first_frame = 0;
+    int count = -1;                        // -1: PSX_XPROBE_WATCH was not read yet
+    std::optional<Thresholds> thresholds;  // nothing: nor were the variables for them
     bool tripped = false;
     uint32_t first_depth_frame = 0;
     uint64_t first_depth_cycle = 0;
@@ -135,13 +140,13 @@ void CallReturn::list_fields(uint64_t, JsonObject& to) const {
 
 namespace {
 
-void read_thresholds() {
-    if (!s_probe.thresholds_known) {
-        s_probe.thresholds_known = true;
-        s_probe.crossings_per_frame = environment_integer("PSX_XPROBE_FRAME_TRIP").value_or(0);
-        s_probe.stack_kb = environment_integer("PSX_XPROBE_STK_KB").value_or(0);
-        s_probe.first_frame = environment_integer("PSX_XPROBE_WARMUP").value_or(0);
+const Thresholds& thresholds() {
+    if (!s_probe.thresholds) {
+        s_probe.thresholds = {environment_integer("PSX_XPROBE_FRAME_TRIP").value_or(0),
+                              environment_integer("PSX_XPROBE_STK_KB").value_or(0),
+                              environment_integer("PSX_XPROBE_WARMUP").value_or(0)};
     }
+    return *s_probe.thresholds;
 }
 
 void close_frame(uint32_t next) {
@@ -179,10 +184,9 @@ void dirty_ram_xprobe_call_note(const CPUState* cpu, uint32_t target, uint32_t r
     s_probe.calls.add({psx_get_cycle_count(), frame, return_pc, target,
                        cpu->gpr[returns ? GPR_V0 : GPR_A0], cpu->gpr[GPR_SP], cpu->gpr[GPR_RA],
                        i_stat, i_mask, g_mixed_depth, returns});
-    read_thresholds();
-    if (!s_probe.tripped && int64_t(frame) >= s_probe.first_frame &&
-        s_probe.crossings_per_frame > 0 &&
-        s_probe.frame.crossings > uint32_t(s_probe.crossings_per_frame)) {
+    const auto& [most, stack_kb, first_frame] = thresholds();
+    if (!s_probe.tripped && int64_t(frame) >= first_frame && most > 0 &&
+        s_probe.frame.crossings > uint32_t(most)) {
         s_probe.tripped = true;
         psx_fatal_halt(
             "xprobe: interp<->compiled boundary onset trip (per-frame crossings/host-stack over "
@@ -191,11 +195,8 @@ void dirty_ram_xprobe_call_note(const CPUState* cpu, uint32_t target, uint32_t r
 }
 
 void dirty_ram_xprobe_arm(int crossings_per_frame, int stack_kb, int first_frame) {
-    s_probe.thresholds_known = true;
     s_probe.tripped = false;
-    s_probe.crossings_per_frame = crossings_per_frame;
-    s_probe.stack_kb = stack_kb;
-    s_probe.first_frame = first_frame;
+    s_probe.thresholds = {crossings_per_frame, stack_kb, first_frame};
 }
 
 void dirty_ram_xprobe_watch_set(const char* addresses) {
@@ -293,7 +294,6 @@ int dirty_ram_xprobe_json(char* text, size_t size) {
     constexpr uint64_t BEFORE_TRIP = 24;
     constexpr size_t REST = 400;  // all but the three lists
     close_frame(parity_host_frame());
-    read_thresholds();
     const auto& calls = s_probe.calls;
     const uint64_t newest = calls.total();
     const uint32_t trip_frame = newest ? calls[newest - 1].frame : 0;
@@ -342,9 +342,9 @@ int dirty_ram_xprobe_json(char* text, size_t size) {
                            {"mixed_depth_now", g_mixed_depth},
                            {"first_depth_frame", s_probe.first_depth_frame},
                            {"first_depth_cycle", s_probe.first_depth_cycle},
-                           {"frame_trip", s_probe.crossings_per_frame},
-                           {"stk_kb_trip", s_probe.stack_kb},
-                           {"warmup", s_probe.first_frame},
+                           {"frame_trip", thresholds().crossings_per_frame},
+                           {"stk_kb_trip", thresholds().stack_kb},
+                           {"warmup", thresholds().first_frame},
                            {"watched", json(watched)},
                            {"summary", json(summary)},
                            {"detail", json(detail)}});

@@ -109,22 +109,22 @@ struct Report {
     bool is_found() const { return kind != "none"; }
 };
 
-struct {
-    Window window;
-    bool record_only, armed, captured;
-    uint32_t entry, start_pc;
-    CPUState begin;
-    uint64_t checked, exceptions, overflows, unhandled, conflicts, outside;
-    Report report;
-} s_call;
-
-struct {
+struct Check {
     Window window;
     bool record_only, armed;
-    uint32_t pc;
     CPUState begin;
     uint64_t checked;
     Report report;
+};
+
+struct : Check {
+    bool captured;
+    uint32_t entry, start_pc;
+    uint64_t exceptions, overflows, unhandled, conflicts, outside;
+} s_call;
+
+struct : Check {
+    uint32_t pc;
 } s_block;
 
 struct {

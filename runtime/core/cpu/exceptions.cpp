@@ -44,13 +44,10 @@ constexpr uint32_t VECTOR = 0x80000080, VECTOR_IN_ROM = 0xBFC00180;
 constexpr uint64_t HOLDOFF_UNCHANGED = 8192;  // cycles, when the handler acknowledged nothing
 constexpr uint64_t HOLDOFF = 128;
 
-bool in_rom(uint32_t pc) {
-    return (pc & 0x1FF80000) == 0x1FC00000;
-}
-
 // Whether an interrupted program can be continued at this address.
 bool can_resume_at(uint32_t pc) {
-    return pc != 0 && pc % 4 == 0 && (psx_physical(pc) < g_psx_ram_size || in_rom(pc));
+    const bool in_rom = (pc & 0x1FF80000) == 0x1FC00000;
+    return pc != 0 && pc % 4 == 0 && (psx_physical(pc) < g_psx_ram_size || in_rom);
 }
 
 // Whether everything about the running code stands in the guest's registers and at this address, so

@@ -95,28 +95,19 @@ int switch_in_place(CPUState* cpu, uint32_t current, uint32_t target) {
 
 // ---- Threads on fibers ----
 
-HostThread* find_host_thread(uint32_t tcb) {
+HostThread* host_thread(uint32_t tcb) {
+    HostThread* unused = nullptr;
     for (HostThread& thread : s_host_threads) {
         if (thread.in_use && thread.tcb == tcb) {
             return &thread;
         }
+        unused = unused || thread.in_use ? unused : &thread;
     }
-    return nullptr;
-}
-
-HostThread* host_thread(uint32_t tcb) {
-    if (HostThread* thread = find_host_thread(tcb)) {
-        return thread;
+    if (!unused) {
+        trap_crash("BIOS thread fiber table full");
     }
-    for (HostThread& thread : s_host_threads) {
-        if (!thread.in_use) {
-            thread = {};
-            thread.tcb = tcb;
-            thread.in_use = true;
-            return &thread;
-        }
-    }
-    trap_crash("BIOS thread fiber table full");
+    *unused = {.tcb = tcb, .in_use = true};
+    return unused;
 }
 
 // Frees a fiber that no thread runs on or goes back to.
