@@ -34,7 +34,7 @@ class Writer {
                                                 << 21);  // bgezal, to where it goes on in any case
                 code.push_back(plain());
             } else if (what <= 3) {
-                code.push_back(jump(3, CALLEE));
+                code.push_back(pick(2) ? jump(3, CALLEE) : special(9, 22, 0, RA));  // jal, jalr
                 code.push_back(plain());
             } else {
                 code.push_back(plain());
@@ -122,6 +122,7 @@ class StraightRuns : public ConsoleTest {
         cpu.gpr[NEAR] = PSX_SCRATCHPAD_BASE;
         cpu.gpr[20] = DATA ^ PSX_SCRATCHPAD_BASE;
         cpu.gpr[21] = RETURN;
+        cpu.gpr[22] = CALLEE;
         g_psx_store_gates.gate.card_trace = watched;
         for (uint32_t pc = CODE; pc != RETURN; pc = cpu.pc) {
             if (!dirty_ram_dispatch(&cpu, pc, RETURN)) {

@@ -709,7 +709,7 @@ int interpreter_run_delay_slot(CPUState* cpu, uint32_t branch_pc) {
 void interpreter_look_around() {
     g_interpreter_may_hurry = !sites_live() && !g_pgxp_active && !s_load_delay.active &&
                               !g_code_watches_armed && g_psx_charge_gates.any == 0 &&
-                              g_psx_access_gates.any == 0;
+                              g_psx_access_gates.any == 0 && !callret_armed();
 }
 
 uint32_t interpreter_named_registers(uint32_t word) {

@@ -143,11 +143,21 @@ uint16_t number_of(const Board& board) {
 
 // ---- Taking code apart ----
 
+bool calls(Instruction in) {
+    return in.operation() == Operation::JAL || in.operation() == Operation::JALR;
+}
+
 bool leads_away(Instruction in) {
     using enum Operation;
     const Operation operation = in.operation();
-    return operation == REGIMM ? in.rt() <= 1
-                               : operation == JR || (operation >= J && operation <= BGTZ);
+    switch (operation) {
+        case REGIMM:
+            return in.rt() <= 1;
+        case JALR:  // whose return address must not take the place of its target
+            return in.rd() == GPR_RA && in.rs() != GPR_RA;
+        default:
+            return operation == JR || (operation >= J && operation <= BGTZ);
+    }
 }
 
 bool is_load(Instruction in) {
@@ -406,6 +416,7 @@ void find_exits(Run& run) {
             run.exits[0].pc = branch.jump_target();
             break;
         case Operation::JR:
+        case Operation::JALR:
             break;  // `jump_to`
         default:
             run.exits[1].pc = branch.branch_target();
@@ -663,8 +674,7 @@ StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay 
                     const Instruction branch = instruction_at(*run, run->words - 2u);
                     cpu->pc = exit.pc;
                     at.next = branch.pc();
-                    at.end = branch.operation() == Operation::JAL ? StraightRun::CALLED
-                                                                  : StraightRun::MOVED;
+                    at.end = calls(branch) ? StraightRun::CALLED : StraightRun::MOVED;
                     return at;
                 }
             }

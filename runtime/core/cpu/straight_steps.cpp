@@ -321,6 +321,16 @@ Exit* aim(CPUState* cpu, const Step* step, Run* run) {
     return go_on(cpu, step, run);
 }
 
+Exit* aim_and_link(CPUState* cpu, const Step* step, Run* run) {
+    const uint32_t target = cpu->gpr[step->s];
+    if (target % 4 != 0) {
+        return leave_for_now(cpu, step, run);
+    }
+    s_decision = target;
+    cpu->gpr[GPR_RA] = step->value;
+    return go_on(cpu, step, run);
+}
+
 Exit* jump_as_aimed(CPUState*, const Step*, Run* run) {
     return jump_to(run, s_decision);
 }
@@ -497,6 +507,8 @@ Step make_decision(Instruction in) {
             return {.work = load_constant, .value = in.pc() + 8, .t = GPR_RA};
         case Operation::JR:
             return {.work = aim, .s = s};
+        case Operation::JALR:
+            return {.work = aim_and_link, .value = in.pc() + 8, .s = s};
         default:
             return {.work = branch_work(in).decision, .s = s, .t = t};
     }
@@ -508,6 +520,7 @@ Step make_branch(Instruction in, bool decided) {
         case Operation::JAL:
             return make_end();
         case Operation::JR:
+        case Operation::JALR:
             return {.work = jump_as_aimed};
         default:
             return {.work = decided ? branch_as_decided : branch_work(in).at_once,
