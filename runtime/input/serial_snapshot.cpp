@@ -46,9 +46,9 @@ void controllers(SnapshotCursor& cursor, State& state) {
     SNAPSHOT_FIELDS(cursor, connected);
     state.pads[0].connected = connected & 1;
     state.pads[1].connected = connected & 2;
-    PadSession& session = state.pad_session;
-    SNAPSHOT_FIELDS(cursor, session.state, state.port.connector, session.answer, session.length,
-                    session.position, session.command);
+    SNAPSHOT_FIELDS(cursor, state.pad_session.state, state.port.connector, state.pad_session.answer,
+                    state.pad_session.length, state.pad_session.position,
+                    state.pad_session.command);
     of_both_pads<uint8_t>(cursor, state, "config_mode", &Pad::config_mode);
     for (Pad& pad : state.pads) {
         const SnapshotGroup group("pad", size_t(&pad - state.pads.data()) + 1);
