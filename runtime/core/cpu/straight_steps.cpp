@@ -8,7 +8,6 @@
 #include "core/cpu/gte.h"
 #include "core/cpu/operations.h"
 #include "core/memory/memory_bus.h"
-#include "core/time/instruction_cache.h"
 #include "core/time/unit_latency.h"
 
 using namespace operations;
@@ -279,29 +278,24 @@ Exit* store_from_gte(CPUState* cpu, const Step* step, Run* run) {
 
 // ---- Ways out ----
 
-inline Exit* leave(Run* run, uint32_t exit) {
-    return &run->exits[exit];
-}
-
 Exit* end(CPUState*, const Step*, Run* run) {
-    return leave(run, 0);
+    return &run->exits[0];
 }
 
+// By a jump of its own, which the host foresees. If the exit were computed from the comparison, all
+// that comes behind it would wait for that.
 __attribute__((noinline)) Exit* end_taken(CPUState*, const Step*, Run* run) {
-    return leave(run, 1);
+    return &run->exits[1];
 }
 
 template <auto compare>
 Exit* branch(CPUState* cpu, const Step* step, Run* run) {
     const bool taken = compare(int32_t(cpu->gpr[step->s]), int32_t(cpu->gpr[step->t]));
-    if (taken) {
-        return end_taken(cpu, step, run);
-    }
-    return leave(run, 0);
+    return taken ? end_taken(cpu, step, run) : end(cpu, step, run);
 }
 
-uint32_t
-    s_decision;  // from before a delay slot: whether the branch is taken, or where the jump goes
+// From before a delay slot: whether the branch is taken, or where the jump goes.
+uint32_t s_decision;
 
 template <auto compare>
 Exit* decide(CPUState* cpu, const Step* step, Run* run) {
@@ -313,21 +307,15 @@ Exit* branch_as_decided(CPUState* cpu, const Step* step, Run* run) {
     return s_decision ? end_taken(cpu, step, run) : end(cpu, step, run);
 }
 
+template <bool links>
 Exit* aim(CPUState* cpu, const Step* step, Run* run) {
     s_decision = cpu->gpr[step->s];
     if (s_decision % 4 != 0) {
         return leave_for_now(cpu, step, run);
     }
-    return go_on(cpu, step, run);
-}
-
-Exit* aim_and_link(CPUState* cpu, const Step* step, Run* run) {
-    const uint32_t target = cpu->gpr[step->s];
-    if (target % 4 != 0) {
-        return leave_for_now(cpu, step, run);
+    if constexpr (links) {
+        cpu->gpr[GPR_RA] = step->value;
     }
-    s_decision = target;
-    cpu->gpr[GPR_RA] = step->value;
     return go_on(cpu, step, run);
 }
 
@@ -506,9 +494,9 @@ Step make_decision(Instruction in) {
         case Operation::JAL:
             return {.work = load_constant, .value = in.pc() + 8, .t = GPR_RA};
         case Operation::JR:
-            return {.work = aim, .s = s};
+            return {.work = aim<false>, .s = s};
         case Operation::JALR:
-            return {.work = aim_and_link, .value = in.pc() + 8, .s = s};
+            return {.work = aim<true>, .value = in.pc() + 8, .s = s};
         default:
             return {.work = branch_work(in).decision, .s = s, .t = t};
     }
