@@ -107,6 +107,20 @@ TEST_F(Exceptions, AHandlerRunsBetweenTwoBlocks) {
     EXPECT_FALSE(psx_get_in_exception());
 }
 
+TEST_F(Exceptions, ACallIsStillToBeginWhenAnInterruptComesBetween) {
+    for (const bool has_begun : {false, true}) {
+        psx_irq_raise(IRQ_VBLANK, 0);
+        ASSERT_TRUE(has_begun ? psx_block_begin(&cpu, MAIN) : psx_block_end(&cpu, MAIN));
+        acknowledge(IRQ_VBLANK);
+        return_from_exception(&cpu);
+        EXPECT_EQ(cpu.pc, MAIN);
+        EXPECT_EQ(psx_code_goes_on_at(MAIN), has_begun);
+        EXPECT_EQ(psx_function_goes_on_at(&cpu, MAIN, ASKS_FOR_HOOKS), has_begun);
+        EXPECT_FALSE(psx_function_goes_on_at(&cpu, MAIN, ASKS_FOR_HOOKS)) << "called again";
+        psx_cycle_count += 100000;
+    }
+}
+
 TEST_F(Exceptions, AHandlerMayReturnElsewhere) {
     s_functions[HANDLER] = [](CPUState* cpu) {
         acknowledge(IRQ_CDROM);

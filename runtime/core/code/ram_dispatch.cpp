@@ -413,6 +413,8 @@ class Run {
             dirty_ram_pump_boundary(cpu_, target, PUMP_TRANSFER)) {
             if (transfer_at(from) == Transfer::BRANCH) {
                 psx_note_function_left(cpu_, target);
+            } else {
+                psx_code_goes_on_at(target);  // no: it is still to begin
             }
             return false;
         }

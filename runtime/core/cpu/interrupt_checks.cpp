@@ -232,7 +232,11 @@ int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc) {
     if (psx_same_place(cpu->pc, next_pc)) {
         cpu->pc = 0;
     }
-    return cpu->pc != 0;
+    if (cpu->pc == 0) {
+        return 0;
+    }
+    s.left_at = 0;  // what comes next has not begun
+    return 1;
 }
 
 int psx_interrupts_checked_at_current_cycle(uint32_t pc) {
@@ -278,6 +282,7 @@ int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
         !psx_check_interrupts_at_block_end(cpu, pc)) {
         return 0;
     }
+    s.left_at = pc;
     psx_note_function_left(cpu, pc);
     return 1;
 }
