@@ -265,8 +265,7 @@ Place& place_at(uint32_t pc) {
         const Code code = take_apart(pc, place.apart);
         if (code != place.code) {
             forget_runs(place);
-            place.apart = 0;
-            place.code = take_apart(pc, 0);
+            place.code = std::exchange(place.apart, 0) ? take_apart(pc, 0) : code;
         }
         place.in_text = psx_game_address_in_text(pc) != 0;
         place.seen = g_code_changes;
