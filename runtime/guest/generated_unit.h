@@ -287,14 +287,15 @@ PSX_DEFINE_ACCESS(half, uint16_t, read16, write16)
 PSX_DEFINE_ACCESS(byte, uint8_t, read8, write8)
 
 // Host memory of a piece of the guest's, if loads and stores may go there directly; otherwise null.
-// `early_cycles` were charged for the loads as if it lay in RAM.
-static __attribute__((noinline)) uint8_t* psx_record(const CPUState* cpu, uint32_t address,
+// `early_cycles` were charged for the loads as if it lay in RAM. Expanded in place, where size and
+// cycles are known.
+static inline __attribute__((always_inline)) uint8_t* psx_record(const CPUState* cpu, uint32_t address,
                                                      uint32_t size, uint32_t early_cycles) {
-    if (PSX_UNLIKELY(g_psx_access_gates.any != 0 || (address & 3) != 0 ||
+    if (PSX_UNLIKELY(g_psx_access_gates.any != 0 ||
                      (cpu->cop0[COP0_SR] & PSX_SR_ISOLATE_CACHE) != 0)) {
         return 0;
     }
-    if ((address & 0x5F800000u) == 0) {
+    if ((address & 0x5F800003u) == 0) {
         const uint32_t start = address & g_psx_ram_mask, end = start + size;
         return end <= g_psx_ram_size && (g_code_page_interest[start >> CODE_PAGE_SHIFT] |
                                          g_code_page_interest[(end - 1) >> CODE_PAGE_SHIFT]) == 0
@@ -302,8 +303,10 @@ static __attribute__((noinline)) uint8_t* psx_record(const CPUState* cpu, uint32
                    : 0;
     }
     const uint32_t place = (address & 0x7FFFFFFFu) - PSX_SCRATCHPAD_BASE;
-    if (place <= PSX_SCRATCHPAD_BYTES - size) {  // records are never larger
-        psx_take_back_cycles(early_cycles);
+    if (place <= PSX_SCRATCHPAD_BYTES - size && (place & 3) == 0) {  // records are never larger
+        if (early_cycles != 0) {
+            psx_take_back_cycles(early_cycles);
+        }
         return g_psx_scratchpad + place;
     }
     return 0;
