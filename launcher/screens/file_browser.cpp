@@ -8,6 +8,7 @@
 #include "launcher/screens/ui_input.h"
 #include "launcher/screens/widgets.h"
 #include "support/ascii.h"
+#include "support/file_reader.h"
 
 namespace fs = std::filesystem;
 
@@ -23,16 +24,6 @@ struct BuiltinPickerState {
 };
 
 BuiltinPickerState g_picker;
-
-bool is_folder(const fs::path& path) {
-    std::error_code error;
-    return fs::is_directory(path, error);
-}
-
-bool is_file(const fs::path& path) {
-    std::error_code error;
-    return fs::is_regular_file(path, error);
-}
 
 const char* variable(const char* name) {
     const char* value = std::getenv(name);

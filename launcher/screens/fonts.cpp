@@ -13,6 +13,7 @@
 #include "launcher/screens/emoji_text.h"
 #include "launcher/screens/pictures.h"
 #include "launcher/screens/widgets.h"
+#include "support/file_reader.h"
 
 namespace {
 
@@ -47,8 +48,7 @@ constexpr ImWchar SIGNS[] = {0x2190, 0x21FF, 0x2300, 0x23FF, 0x25A0, 0x27BF, 0};
 std::string find_font(std::initializer_list<const char*> places) {
     for (const char* place : places) {
         const std::string path = asset(place);
-        std::error_code error;
-        if (std::filesystem::is_regular_file(path, error)) {
+        if (is_file(path)) {
             return path;
         }
     }

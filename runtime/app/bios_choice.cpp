@@ -36,7 +36,7 @@ std::string model_token(const fs::path& path) {
 // A file of the same model beside the path, or in the folder "bios" there; else the path itself.
 fs::path resolve_bios_rom(const fs::path& path) {
     std::error_code error;
-    if (fs::is_regular_file(path, error)) {
+    if (is_file(path)) {
         return path;
     }
     const std::string token = model_token(path);
@@ -120,8 +120,7 @@ fs::path resolve_bios_path(const std::string& text, const char* program) {
     if (path.empty()) {
         return {};
     }
-    std::error_code error;
-    if (fs::is_regular_file(path, error)) {
+    if (is_file(path)) {
         return absolute_or_same(path);
     }
     if (const fs::path same_model = resolve_bios_rom(path); same_model != path) {

@@ -240,8 +240,7 @@ int yx_prepare_disc(const char* source, char* out, int out_size, char* error, in
         copy_text(error, error_size, reason);
         return 0;
     };
-    std::error_code failure;
-    if (!fs::is_regular_file(source, failure)) {
+    if (!is_file(source)) {
         return refuse("Source dump not found.");
     }
     const fs::path root = disc_tool_folder(g_launcher_checks.program);
@@ -249,6 +248,7 @@ int yx_prepare_disc(const char* source, char* out, int out_size, char* error, in
         return refuse(fmt::format("{} not found near the executable.", DISC_TOOL));
     }
     const fs::path folder = root / "disc";
+    std::error_code failure;
     fs::create_directories(folder, failure);
     const int status = run_child({{"python3", root / DISC_TOOL, source, "--out-dir", folder}}, {});
     if (status != 0) {

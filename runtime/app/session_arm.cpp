@@ -26,6 +26,7 @@
 #include "state/save_slots.h"
 #include "state/selfcheck.h"
 #include "support/environment.h"
+#include "support/file_reader.h"
 
 namespace {
 
@@ -73,8 +74,7 @@ void choose_bios_shortcuts(const LaunchState& launch) {
 
 void load_hotkeys(const LaunchState& launch) {
     for (const auto& file : {launch.folder() / "config.ini", std::filesystem::path("config.ini")}) {
-        std::error_code error;
-        if (std::filesystem::is_regular_file(file, error)) {
+        if (is_file(file)) {
             host_keymap_load(file.c_str());
             return;
         }

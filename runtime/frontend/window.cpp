@@ -15,6 +15,7 @@
 #include "debug/hooks.h"
 #include "frontend/host_output.h"
 #include "support/environment.h"
+#include "support/file_reader.h"
 #include "support/image_file.h"
 
 namespace fs = std::filesystem;
@@ -315,8 +316,7 @@ const char* psx_window_icon_path(const char* program) {
             for (const fs::path& candidate :
                  {folder / "assets" / "tessarune.png", folder / "tessarune.png",
                   folder / ".." / "assets" / "tessarune.png"}) {
-                std::error_code error;
-                if (fs::is_regular_file(candidate, error)) {
+                if (is_file(candidate)) {
                     return candidate;
                 }
             }

@@ -165,7 +165,7 @@ int feature_set_option_impl(const char* package, const char* feature, const char
         if (selected && needs_pack && !texture_packs_fit(*selected, feature, error, true)) {
             return false;
         }
-        const ModFeature* found = selected ? find_feature(*selected, feature) : nullptr;
+        const ModFeature* found = manager.selected_feature(package, feature);
         return found && found->legacy
                    ? manager.set_option(package, option, value, error)
                    : manager.set_feature_option(package, feature, option, value, error);
@@ -290,8 +290,8 @@ void mod_runtime_note_vsync_forced_off() {
     if (!vsync_warned_features().insert(name).second) {
         return;
     }
-    const ModPackageRef package = mods.package_manager.selected_package(plugin->package);
-    const ModFeature* feature = package ? find_feature(*package, plugin->feature) : nullptr;
+    const ModFeature* feature =
+        mods.package_manager.selected_feature(plugin->package, plugin->feature);
     if (!feature || !feature->vsync_off) {
         std::printf(
             "tessarune: mod %s forces vsync off but its manifest does not declare [[feature]] "

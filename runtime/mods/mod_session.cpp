@@ -12,6 +12,7 @@
 #include "mods/netplay_profile.h"
 #include "mods/plan_install.h"
 #include "mods/plugin_calls.h"
+#include "settings/folders.h"
 #include "support/ascii.h"
 #include "support/checksums.h"
 
@@ -111,9 +112,7 @@ void report_catalog() {
 }
 
 fs::path import_cache() {
-    const char* cache = std::getenv("XDG_CACHE_HOME");
-    const char* home = std::getenv("HOME");
-    fs::path folder = cache ? fs::path(cache) : home ? fs::path(home) / ".cache" : fs::path();
+    fs::path folder = player_cache_folder();
     if (folder.empty()) {
         std::error_code error;
         folder = fs::temp_directory_path(error);

@@ -55,24 +55,21 @@ bool add_section(Section section) {
     return true;
 }
 
-std::vector<const Section*> live_providers() {
-    std::vector<const Section*> live;
+std::vector<const Section*> sections_that(bool (*match)(const Section& section)) {
+    std::vector<const Section*> found;
     for (const Section& section : registry().sections) {
-        if (!section.is_guard && section.is_live()) {
-            live.push_back(&section);
+        if (match(section)) {
+            found.push_back(&section);
         }
     }
-    return live;
+    return found;
 }
 
+std::vector<const Section*> live_providers() {
+    return sections_that([](const Section& one) { return !one.is_guard && one.is_live(); });
+}
 std::vector<const Section*> versioned_guards() {
-    std::vector<const Section*> guards;
-    for (const Section& section : registry().sections) {
-        if (section.is_guard && section.calls.version) {
-            guards.push_back(&section);
-        }
-    }
-    return guards;
+    return sections_that([](const Section& one) { return one.is_guard && one.calls.version; });
 }
 
 // One running hash over names and versions; 0 is for no sections, and 1 stands in for it.

@@ -614,9 +614,8 @@ bool mod_runtime_netplay_settings_fingerprint(const PsxLobbyMatchCaps* offer,
 }
 
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature) {
-    const ModPackageRef selected =
-        mods().initialized ? mods().package_manager.selected_package(package) : nullptr;
-    const ModFeature* found = selected ? find_feature(*selected, feature) : nullptr;
+    const ModFeature* found =
+        mods().initialized ? mods().package_manager.selected_feature(package, feature) : nullptr;
     return found && found->host_only;
 }
 

@@ -230,20 +230,20 @@ bool accept_overlay(ModResolution& plan, const Overlay& overlay,
                     const Neighbours& overlays) {
     const std::vector<Piece> owned = owned_pieces(overlay);
     const size_t size = overlay.data.size();
-    for (const size_t position : writes.near(overlay.target, overlay.offset, size)) {
-        const Write& other = plan.writes[position];
-        if (const auto address = first_difference(owned, owned_pieces(other))) {
+    const auto collides = [&](const auto& other) {
+        const auto address = first_difference(owned, owned_pieces(other));
+        if (address) {
             report(plan, overlay, " collides at ", byte_resource(overlay.target, *address), other);
+        }
+        return address.has_value();
+    };
+    for (const size_t position : writes.near(overlay.target, overlay.offset, size)) {
+        if (collides(plan.writes[position])) {
             return false;
         }
     }
     for (const size_t position : overlays.near(overlay.target, overlay.offset, size)) {
-        const Overlay& other = accepted[position];
-        if (is_same(overlay, other)) {
-            return false;
-        }
-        if (const auto address = first_difference(owned, owned_pieces(other))) {
-            report(plan, overlay, " collides at ", byte_resource(overlay.target, *address), other);
+        if (is_same(overlay, accepted[position]) || collides(accepted[position])) {
             return false;
         }
     }

@@ -33,34 +33,31 @@ Plugins& plugins() {
     return registered;
 }
 
-RegisteredPlugin& find_or_create(std::string_view id) {
-    return plugins().try_emplace(std::string(id)).first->second;
+// Null: no plugin can have this id.
+RegisteredPlugin* find_or_create(const char* id) {
+    return id && valid_mod_id(id) ? &plugins().try_emplace(id).first->second : nullptr;
 }
 
 template <typename Callback>
 int set_callback(const char* id, Callback RegisteredPlugin::*field, Callback callback) {
-    if (!id || !valid_mod_id(id) || !callback) {
+    RegisteredPlugin* plugin = callback ? find_or_create(id) : nullptr;
+    if (!plugin || plugin->*field) {
         return 0;
     }
-    RegisteredPlugin& plugin = find_or_create(id);
-    if (plugin.*field) {
-        return 0;
-    }
-    plugin.*field = callback;
+    plugin->*field = callback;
     return 1;
 }
 
 int add_function_hook(const char* id, const PluginFunctionHook& hook) {
-    if (!id || !valid_mod_id(id) || (!hook.entry && !hook.filter) || hook.address == 0) {
-        return 0;
-    }
-    std::vector<PluginFunctionHook>& hooks = find_or_create(id).function_hooks;
-    if (std::ranges::any_of(hooks, [&](const PluginFunctionHook& other) {
+    RegisteredPlugin* plugin =
+        (hook.entry || hook.filter) && hook.address != 0 ? find_or_create(id) : nullptr;
+    if (!plugin ||
+        std::ranges::any_of(plugin->function_hooks, [&](const PluginFunctionHook& other) {
             return psx_same_place(other.address, hook.address);
         })) {
         return 0;
     }
-    hooks.push_back(hook);
+    plugin->function_hooks.push_back(hook);
     return 1;
 }
 
@@ -147,11 +144,11 @@ int psx_mod_register_pcm_plugin(const char* id, PsxModPcm callback) {
 }
 
 int psx_mod_register_option_changed_plugin(const char* id, PsxModOptionChanged callback) {
-    if (!id || !TessaruneV4::valid_mod_id(id) || !callback) {
-        return 0;
+    RegisteredPlugin* plugin = callback ? TessaruneV4::find_or_create(id) : nullptr;
+    if (plugin) {
+        plugin->option_changed = callback;
     }
-    TessaruneV4::find_or_create(id).option_changed = callback;
-    return 1;
+    return plugin != nullptr;
 }
 
 int psx_mod_register_function_entry_plugin(const char* id, uint32_t address,
@@ -167,31 +164,29 @@ int psx_mod_register_guest_function_plugin(const char* id, uint32_t address,
                                            PsxModFunctionEntry function) {
     using namespace TessaruneV4;
     const uint32_t phys = psx_physical(address);
-    if (!id || !valid_mod_id(id) || !function || address >= PSX_KSEG2 || address % 4 != 0 ||
-        phys >> 24 != GUEST_FUNCTIONS >> 24) {
+    const bool taken = std::ranges::any_of(plugins(), [phys](const auto& plugin) {
+        const auto& functions = plugin.second.guest_functions;
+        return std::ranges::find(functions, phys, &PluginFunctionHook::address) != functions.end();
+    });
+    RegisteredPlugin* plugin = find_or_create(id);
+    if (!plugin || !function || address >= PSX_KSEG2 || address % 4 != 0 ||
+        phys >> 24 != GUEST_FUNCTIONS >> 24 || taken) {
         return 0;
     }
-    for (const auto& [other_id, plugin] : plugins()) {
-        for (const PluginFunctionHook& other : plugin.guest_functions) {
-            if (other.address == phys) {
-                return 0;
-            }
-        }
-    }
-    find_or_create(id).guest_functions.push_back({phys, function, nullptr});
+    plugin->guest_functions.push_back({phys, function, nullptr});
     return 1;
 }
 
 int psx_mod_register_instruction_plugin(const char* id, uint32_t address, uint32_t word,
                                         PsxModInstruction callback) {
     using namespace TessaruneV4;
-    if (!id || !valid_mod_id(id) || !callback || !is_instruction_in_ram(address)) {
+    RegisteredPlugin* plugin = find_or_create(id);
+    if (!plugin || !callback || !is_instruction_in_ram(address)) {
         return 0;
     }
-    auto& hooks = find_or_create(id).instruction_hooks;
+    auto& hooks = plugin->instruction_hooks;
     const uint32_t phys = psx_physical(address);
-    if (std::ranges::any_of(
-            hooks, [=](const PluginInstructionHook& other) { return other.address == phys; })) {
+    if (std::ranges::find(hooks, phys, &PluginInstructionHook::address) != hooks.end()) {
         return 0;
     }
     hooks.push_back({phys, word, callback, nullptr});
@@ -201,11 +196,11 @@ int psx_mod_register_instruction_plugin(const char* id, uint32_t address, uint32
 int psx_mod_register_memory_address_plugin(const char* id, uint32_t address, uint32_t word,
                                            PsxModMemoryAddress callback) {
     using namespace TessaruneV4;
-    if (!is_load_or_store(word) || !id || !valid_mod_id(id) || !callback ||
-        !is_instruction_in_ram(address)) {
+    RegisteredPlugin* plugin = find_or_create(id);
+    if (!plugin || !is_load_or_store(word) || !callback || !is_instruction_in_ram(address)) {
         return 0;
     }
-    auto& hooks = find_or_create(id).instruction_hooks;
+    auto& hooks = plugin->instruction_hooks;
     const uint32_t phys = psx_physical(address);
     if (std::ranges::any_of(hooks, [=](const PluginInstructionHook& other) {
             return other.on_memory_address && other.address == phys && other.word == word;
@@ -238,8 +233,8 @@ int psx_mod_register_function_override(const char* name, uint32_t address,
     FunctionOverridePlugin entry = {full, full.substr(0, colon), address, function,
                                     {},   guard_count,           cycles,  false};
     std::copy_n(guard_words, guard_count, entry.guard_words);
-    if (valid_mod_id(entry.plugin_id)) {
-        find_or_create(entry.plugin_id).override_marker = true;
+    if (RegisteredPlugin* plugin = find_or_create(entry.plugin_id.c_str())) {
+        plugin->override_marker = true;
     }
     overrides.push_back(entry);
     return 1;

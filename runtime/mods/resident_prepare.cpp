@@ -12,6 +12,7 @@
 #include "mods/mod_session.h"
 #include "mods/plugin_api.h"
 #include "mods/resident_data.h"
+#include "settings/folders.h"
 #include "support/ascii.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
@@ -87,9 +88,7 @@ fs::path cache_file(const PSXResidentSpec& spec, const ResidentDigest& key) {
     if (const char* folder = std::getenv("PSX_RESIDENT_CACHE"); given(folder)) {
         return fs::path(folder) / spec.title / name;
     }
-    const char* cache = std::getenv("XDG_CACHE_HOME");
-    const char* home = std::getenv("HOME");
-    const fs::path base = cache ? fs::path(cache) : home ? fs::path(home) / ".cache" : fs::path();
+    const fs::path base = player_cache_folder();
     if (base.empty()) {
         throw std::runtime_error("no cache directory");
     }

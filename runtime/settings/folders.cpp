@@ -109,6 +109,12 @@ fs::path exe_dir_from_argv(const char* program) {
     return ".";
 }
 
+fs::path player_cache_folder() {
+    const char* cache = std::getenv("XDG_CACHE_HOME");
+    const char* home = std::getenv("HOME");
+    return cache ? fs::path(cache) : home ? fs::path(home) / ".cache" : fs::path();
+}
+
 fs::path brought_file(const fs::path& relative) {
     const fs::path players = program_folder / relative;
     return !program_folder.empty() && path_exists(players)

@@ -47,6 +47,9 @@ std::filesystem::path brought_file(const std::filesystem::path& relative);
 // Relative to the executable's folder; an empty path stays empty.
 std::filesystem::path anchor_on_exe_dir(const char* program, const std::filesystem::path& path);
 
+// Where programs keep what they can make anew; empty when the player has no such place.
+std::filesystem::path player_cache_folder();
+
 // Whether only the player and the system's owner can write to the file, or put another in its
 // place.
 bool only_player_can_write(const std::filesystem::path& file);

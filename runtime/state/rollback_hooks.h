@@ -10,6 +10,8 @@
 
 PSX_C_BEGIN
 
+// clang-format off
+
 // ---- Nothing to do ----
 
 inline void psx_netplay_rb_bind(void) {}
@@ -43,58 +45,53 @@ inline void np_sched_arm_absurd_invent_catchup(void) {}
 
 // ---- No, none, zero ----
 
-#define ANSWERS_NO(question)    \
-    inline int question(void) { \
-        return 0;               \
-    }
-
-ANSWERS_NO(psx_netplay_rb_top_level_resume_active)
-ANSWERS_NO(psx_netplay_rb_begin_rewind)
-ANSWERS_NO(psx_netplay_rb_tip_extend)
-ANSWERS_NO(psx_netplay_rb_rewind_suppressed)
-ANSWERS_NO(psx_netplay_rb_fmv_defer_rewind)
-ANSWERS_NO(psx_netplay_rb_fmv_media_active)
-ANSWERS_NO(psx_netplay_rb_lockstep_no_invent)
-ANSWERS_NO(psx_netplay_rb_fmv_settle_active)
-ANSWERS_NO(psx_netplay_rb_fmv_desync_hold)
-ANSWERS_NO(psx_netplay_rb_post_fmv_heal_eligible)
-ANSWERS_NO(psx_netplay_rb_fmv_episode_unsafe)
-ANSWERS_NO(psx_netplay_rb_media_kf_probe_match)
-ANSWERS_NO(psx_netplay_rb_media_kf_on_ready)
-ANSWERS_NO(psx_netplay_rb_media_kf_busy)
-ANSWERS_NO(psx_netplay_rb_take_promote_sweep)
-ANSWERS_NO(psx_netplay_rb_fmv_unlock_grace_active)
-ANSWERS_NO(psx_netplay_rb_boot_dig0_gate)
-ANSWERS_NO(psx_netplay_rb_boot_dig0_mismatch_since_ms)
-ANSWERS_NO(psx_netplay_rb_active)
-ANSWERS_NO(psx_netplay_rb_is_resimulating)
-ANSWERS_NO(psx_netplay_rb_tip_holding)
-ANSWERS_NO(psx_netplay_rb_episode_target)
-ANSWERS_NO(psx_netplay_rb_tip_hold_invent_slack)
-ANSWERS_NO(psx_netplay_rb_tip_hold_rereplay_pending)
-ANSWERS_NO(psx_netplay_rb_tip_hold_rereplay_from)
-ANSWERS_NO(psx_netplay_rb_tip_runway)
-ANSWERS_NO(psx_netplay_rb_ignore_peer_frame_commit)
-ANSWERS_NO(psx_netplay_rb_abort_resim_core_mismatch)
-ANSWERS_NO(psx_netplay_rb_load_pending)
-ANSWERS_NO(psx_netplay_rb_baseline_fork_cap)
-ANSWERS_NO(psx_netplay_rb_try_admit)
-ANSWERS_NO(psx_netplay_rb_confirmed_frontier)
-ANSWERS_NO(psx_netplay_rb_confirmed_remaining)
-ANSWERS_NO(psx_netplay_rb_episode_count)
+inline int psx_netplay_rb_top_level_resume_active(void) { return 0; }
+inline int psx_netplay_rb_begin_rewind(void) { return 0; }
+inline int psx_netplay_rb_tip_extend(void) { return 0; }
+inline int psx_netplay_rb_rewind_suppressed(void) { return 0; }
+inline int psx_netplay_rb_fmv_defer_rewind(void) { return 0; }
+inline int psx_netplay_rb_fmv_media_active(void) { return 0; }
+inline int psx_netplay_rb_lockstep_no_invent(void) { return 0; }
+inline int psx_netplay_rb_fmv_settle_active(void) { return 0; }
+inline int psx_netplay_rb_fmv_desync_hold(void) { return 0; }
+inline int psx_netplay_rb_post_fmv_heal_eligible(void) { return 0; }
+inline int psx_netplay_rb_fmv_episode_unsafe(void) { return 0; }
+inline int psx_netplay_rb_media_kf_probe_match(void) { return 0; }
+inline int psx_netplay_rb_media_kf_on_ready(void) { return 0; }
+inline int psx_netplay_rb_media_kf_busy(void) { return 0; }
+inline int psx_netplay_rb_take_promote_sweep(void) { return 0; }
+inline int psx_netplay_rb_fmv_unlock_grace_active(void) { return 0; }
+inline int psx_netplay_rb_boot_dig0_gate(void) { return 0; }
+inline int psx_netplay_rb_boot_dig0_mismatch_since_ms(void) { return 0; }
+inline int psx_netplay_rb_active(void) { return 0; }
+inline int psx_netplay_rb_is_resimulating(void) { return 0; }
+inline int psx_netplay_rb_tip_holding(void) { return 0; }
+inline int psx_netplay_rb_episode_target(void) { return 0; }
+inline int psx_netplay_rb_tip_hold_invent_slack(void) { return 0; }
+inline int psx_netplay_rb_tip_hold_rereplay_pending(void) { return 0; }
+inline int psx_netplay_rb_tip_hold_rereplay_from(void) { return 0; }
+inline int psx_netplay_rb_tip_runway(void) { return 0; }
+inline int psx_netplay_rb_ignore_peer_frame_commit(void) { return 0; }
+inline int psx_netplay_rb_abort_resim_core_mismatch(void) { return 0; }
+inline int psx_netplay_rb_load_pending(void) { return 0; }
+inline int psx_netplay_rb_baseline_fork_cap(void) { return 0; }
+inline int psx_netplay_rb_try_admit(void) { return 0; }
+inline int psx_netplay_rb_confirmed_frontier(void) { return 0; }
+inline int psx_netplay_rb_confirmed_remaining(void) { return 0; }
+inline int psx_netplay_rb_episode_count(void) { return 0; }
 inline uint64_t psx_netplay_rb_take_replay_ticks(void) {
     return 0;
 }
-ANSWERS_NO(psx_netplay_rb_replay_ticks_total)
-ANSWERS_NO(psx_netplay_rb_phase)
-ANSWERS_NO(psx_netplay_rb_snap_count)
+inline int psx_netplay_rb_replay_ticks_total(void) { return 0; }
+inline int psx_netplay_rb_phase(void) { return 0; }
+inline int psx_netplay_rb_snap_count(void) { return 0; }
 inline uint32_t psx_netplay_rb_sticky_bb_pc(void) {
     return 0;
 }
-ANSWERS_NO(psx_netplay_rb_rtt_estimate_ms)
-ANSWERS_NO(np_sched_pre_admit)
+inline int psx_netplay_rb_rtt_estimate_ms(void) { return 0; }
+inline int np_sched_pre_admit(void) { return 0; }
 
-#undef ANSWERS_NO
+// clang-format on
 
 // ---- Answers of their own ----
 
