@@ -224,9 +224,7 @@ bool has_text(const Bytes& file) {
 }
 
 Bytes read_local(const std::filesystem::path& path) {
-    const FileReader file(path);
-    Bytes content(file.size() <= Tessarune::EXE_MAX_RAM ? size_t(file.size()) : 0);
-    return file.read_at(0, content.data(), content.size()) ? content : Bytes();
+    return file_content(path, Tessarune::EXE_MAX_RAM);
 }
 
 Bytes read_from_disc(PS1::ISOReader& disc, const std::string& name) {

@@ -65,11 +65,7 @@ struct Identity {
 
 Identity read_identity(const char* path) {
     constexpr uint64_t LARGEST = 8 << 20;
-    const FileReader file(path);
-    std::vector<uint8_t> data(file.size() <= LARGEST ? size_t(file.size()) : 0);
-    if (data.empty() || !file.read_at(0, data.data(), data.size())) {
-        return {};
-    }
+    const std::vector<uint8_t> data = file_content(path, LARGEST);
     return {crc32_compute(data.data(), data.size()), uint32_t(data.size())};
 }
 
@@ -160,10 +156,8 @@ const PsxBiosBackend* open_backend(void* library, const Identity* wanted, std::s
 bool is_whole(const fs::path& path) {
     constexpr uint64_t LARGEST = 256 << 20;
     constexpr uint32_t CRC_WITH_ITS_OWN = 0x2144DF1C;
-    const FileReader file(path);
-    std::vector<uint8_t> bytes(std::min(file.size(), LARGEST));
-    return file.read_at(0, bytes.data(), bytes.size()) &&
-           crc32_compute(bytes.data(), bytes.size()) == CRC_WITH_ITS_OWN;
+    const std::vector<uint8_t> bytes = file_content(path, LARGEST);
+    return crc32_compute(bytes.data(), bytes.size()) == CRC_WITH_ITS_OWN;
 }
 
 // `wanted` may be null: any image will do.

@@ -242,10 +242,8 @@ void* overlay_open_library(const std::string& path, const OverlayManifest& manif
         *error = "its list of functions is incomplete";
         return nullptr;
     }
-    const FileReader file(path);
-    std::vector<uint8_t> bytes(std::min<uint64_t>(file.size(), LARGEST_LIBRARY));
-    if (!file.read_at(0, bytes.data(), bytes.size()) ||
-        crc32_compute(bytes.data(), bytes.size()) != *manifest.library_crc) {
+    const std::vector<uint8_t> bytes = file_content(path, LARGEST_LIBRARY);
+    if (crc32_compute(bytes.data(), bytes.size()) != *manifest.library_crc) {
         *error = "the file is damaged";
         return nullptr;
     }

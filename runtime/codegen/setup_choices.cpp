@@ -51,9 +51,8 @@ void persist_bios(const char* bios) {
 // ---- A retail image that nobody has named ----
 
 bool is_expected_bios(const fs::path& path) {
-    const FileReader file(path);
-    std::vector<uint8_t> image(file.size() == PSX_BIOS_ROM_BYTES ? PSX_BIOS_ROM_BYTES : 0);
-    return !image.empty() && file.read_at(0, image.data(), image.size()) &&
+    const std::vector<uint8_t> image = file_content(path, PSX_BIOS_ROM_BYTES);
+    return image.size() == PSX_BIOS_ROM_BYTES &&
            crc32_compute(image.data(), image.size()) == usual_bios_image.crc32;
 }
 

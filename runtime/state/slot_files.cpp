@@ -226,13 +226,8 @@ void save_texture_residency(const fs::path& path) {
 }
 
 void load_texture_residency(const fs::path& path, int slot) {
-    const FileReader file(path);
-    if (file.size() == 0 || file.size() > LARGEST_STATE) {
-        return;
-    }
-    std::vector<uint8_t> block(file.size());
-    if (!file.read_at(0, block.data(), block.size()) ||
-        !gpu_hd_textures_residency_load(block.data(), block.size())) {
+    const std::vector<uint8_t> block = file_content(path, LARGEST_STATE);
+    if (!block.empty() && !gpu_hd_textures_residency_load(block.data(), block.size())) {
         std::fprintf(stderr,
                      "savestate: slot %d HD texture residency not restored (different pack or "
                      "VRAM); replacements resume on new uploads\n",

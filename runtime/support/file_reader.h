@@ -6,10 +6,14 @@
 #include <cstdint>
 #include <filesystem>
 #include <utility>
+#include <vector>
 
 // Whether a regular file stands there, or a folder; false also where nobody may look.
 bool is_file(const std::filesystem::path& path);
 bool is_folder(const std::filesystem::path& path);
+
+// All of a file; nothing when it has more than `most` bytes or cannot be read.
+std::vector<uint8_t> file_content(const std::filesystem::path& path, uint64_t most);
 
 // All `size` bytes at the offset, or false.
 bool read_at(int fd, uint64_t offset, void* buffer, size_t size);

@@ -97,9 +97,8 @@ ImageFile read_image(const std::filesystem::path& path, std::string* error, uint
         return ImageFile();
     };
     constexpr uint64_t LARGEST = 256 << 20;
-    const FileReader file(path);
-    std::vector<uint8_t> bytes(file.size() <= LARGEST ? size_t(file.size()) : 0);
-    if (bytes.empty() || !file.read_at(0, bytes.data(), bytes.size())) {
+    const std::vector<uint8_t> bytes = file_content(path, LARGEST);
+    if (bytes.empty()) {
         return refuse("cannot be read");
     }
     ImageFile image;

@@ -121,15 +121,7 @@ bool texture_image_decode(const uint8_t* bytes, size_t size, uint64_t budget,
 }
 
 std::vector<uint8_t> read_encoded_image(const std::filesystem::path& path) {
-    const FileReader file(path);
-    if (file.size() == 0 || file.size() > LARGEST_ENCODED_IMAGE) {
-        return {};
-    }
-    std::vector<uint8_t> bytes(file.size());
-    if (!file.read_at(0, bytes.data(), bytes.size())) {
-        bytes.clear();
-    }
-    return bytes;
+    return file_content(path, LARGEST_ENCODED_IMAGE);
 }
 
 bool texture_image_probe_file(const std::filesystem::path& path, TextureImageProbe* probe) {

@@ -78,12 +78,8 @@ std::vector<uint8_t> grey_image(const MovieIndex& movie, const MovieFrame& frame
 }  // namespace
 
 std::optional<MovieIndex> read_movie_index(const std::filesystem::path& path) {
-    const FileReader file(path);
-    if (file.size() < 56 || file.size() > LARGEST_INDEX) {
-        return std::nullopt;
-    }
-    std::vector<uint8_t> bytes(file.size());
-    if (!file.read_at(0, bytes.data(), bytes.size())) {
+    const std::vector<uint8_t> bytes = file_content(path, LARGEST_INDEX);
+    if (bytes.size() < 56) {
         return std::nullopt;
     }
     char magic[8];
