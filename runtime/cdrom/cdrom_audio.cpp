@@ -146,7 +146,7 @@ void start_cdda(uint32_t track, uint32_t lba) {
     drive.cdda_playing = 1;
     drive.cdda_track = int32_t(track);
     drive.cdda_lba = int32_t(lba);
-    drive.cdda_countdown = int32_t(SECTOR_CYCLES);
+    drive.cdda_countdown = SECTOR_CYCLES;
     drive.cdda_end_pending = 0;
 }
 
@@ -163,11 +163,11 @@ void advance_cdda(uint32_t cycles) {
         for (int i = 0; i < 16 && drive.cdda_playing && drive.cdda_countdown <= 0; ++i) {
             play_track_sector();
             ++drive.cdda_lba;
-            drive.cdda_countdown += int32_t(SECTOR_CYCLES);
+            drive.cdda_countdown += SECTOR_CYCLES;
             enter_next_track();
         }
         if (drive.cdda_playing && drive.cdda_countdown <= 0) {
-            drive.cdda_countdown = int32_t(SECTOR_CYCLES);
+            drive.cdda_countdown = SECTOR_CYCLES;
         }
     }
     if (drive.cdda_end_pending && drive.irq_flag == NO_INTERRUPT) {

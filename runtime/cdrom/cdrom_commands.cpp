@@ -14,7 +14,7 @@ namespace {
 
 constexpr int32_t MOTOR_CYCLES = 30000;
 constexpr int32_t SHORT_SEEK_CYCLES = 2048;
-constexpr int32_t LONG_SEEK_CYCLES = 4 * int32_t(SECTOR_CYCLES);
+constexpr int32_t LONG_SEEK_CYCLES = 4 * SECTOR_CYCLES;
 constexpr int32_t SHORT_SEEK_SECTORS = 16;
 constexpr int32_t INIT_CYCLES = 131072;
 constexpr int32_t GET_ID_CYCLES = 33868;
@@ -183,8 +183,7 @@ int32_t pause_cycles() {
         return 5000;
     }
     const int64_t lba = std::max(drive.reading ? drive.read_lba() : drive.delivered_lba, 0);
-    const int64_t cycles = lba * 42596 / 4500 + 1124584;
-    return int32_t(drive.has_mode(MODE_DOUBLE_SPEED) ? cycles : 2 * cycles);
+    return drive.at_speed(int32_t(2 * (lba * 42596 / 4500 + 1124584)));
 }
 
 void pause(const CdromBytes&) {

@@ -3,7 +3,6 @@
 
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/drive.h"
-#include "core/time/cycles.h"
 #include "support/bytes.h"
 
 // Section 11 of a save state. The first version ended before the sector ring, the second before the

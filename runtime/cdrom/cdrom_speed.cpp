@@ -65,9 +65,8 @@ int32_t cap(uint64_t& deadline) {
     return left;
 }
 
-// Films and sound keep the console's pace in every mode; data may come sooner.
 bool loads_data() {
-    return drive.reading && !drive.xa_active && !drive.has_mode(MODE_REAL_TIME);
+    return drive.reading && !drive.keeps_console_pace();
 }
 
 void cap_delays(bool reported) {

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
 
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_speed.h"
@@ -163,17 +162,15 @@ bool announced_sector_waits() {
 // A drive faster than the console's must not run away from a guest that takes its time, but it
 // waits no longer than the console's would.
 bool waits_for_guest(bool is_due) {
-    const uint32_t period = drive.has_mode(MODE_DOUBLE_SPEED) ? SECTOR_CYCLES / 2 : SECTOR_CYCLES;
-    return is_hurried() && !drive.xa_active && !drive.has_mode(MODE_REAL_TIME) &&
-           drive.consumer_wait < int32_t(period) &&
+    return is_hurried() && !drive.keeps_console_pace() &&
+           drive.consumer_wait < drive.at_speed(SECTOR_CYCLES) &&
            ((guest_is_behind() && !drive.has_mode(MODE_WHOLE_SECTOR)) ||
             (is_due && announced_sector_waits()));
 }
 
-int32_t next_sector_cycles(uint32_t single_speed_cycles) {
-    const int32_t console =
-        int32_t(drive.has_mode(MODE_DOUBLE_SPEED) ? single_speed_cycles / 2 : single_speed_cycles);
-    return drive.xa_active || drive.has_mode(MODE_REAL_TIME) ? console : stream_cycles(console);
+int32_t next_sector_cycles(int32_t single_speed_cycles) {
+    const int32_t console = drive.at_speed(single_speed_cycles);
+    return drive.keeps_console_pace() ? console : stream_cycles(console);
 }
 
 EnvSwitch stream_starts_logged("PSX_RB_CD_BISECT", EnvRule::OFF_UNLESS_SET);

@@ -1,7 +1,6 @@
 #include "cdrom/cdrom_trace.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/drive.h"

@@ -29,8 +29,18 @@ uint32_t appended_track(const PsxDisc* disc) {
     return mod_runtime_disc_extent_start() ? disc->TrackCount() + 1 : 0;
 }
 
-bool mods_bring_audio() {
-    return mod_runtime_cdda_track_count() > 0;
+bool mods_bring_audio(const PsxDisc* disc) {
+    return disc && mod_runtime_cdda_track_count() > 0;
+}
+
+// Where a track or the gap before it begins.
+uint32_t track_lba(const PsxDisc* disc, uint32_t track,
+                   uint32_t (PsxDisc::*in_image)(uint32_t track) const) {
+    if (!disc) {
+        return 0;
+    }
+    return track != 0 && track == appended_track(disc) ? mod_runtime_disc_extent_start()
+                                                       : (disc->*in_image)(track);
 }
 
 }  // namespace
@@ -82,17 +92,11 @@ uint32_t iso_track_count(PsxDisc* disc) {
 }
 
 uint32_t iso_track_start_lba(PsxDisc* disc, uint32_t track) {
-    if (disc && track != 0 && track == appended_track(disc)) {
-        return mod_runtime_disc_extent_start();
-    }
-    return disc ? disc->TrackStartLBA(track) : 0;
+    return track_lba(disc, track, &PsxDisc::TrackStartLBA);
 }
 
 uint32_t iso_track_pregap_lba(PsxDisc* disc, uint32_t track) {
-    if (disc && track != 0 && track == appended_track(disc)) {
-        return mod_runtime_disc_extent_start();
-    }
-    return disc ? disc->TrackPregapLBA(track) : 0;
+    return track_lba(disc, track, &PsxDisc::TrackPregapLBA);
 }
 
 bool iso_track_is_audio(PsxDisc* disc, uint32_t track) {
@@ -100,35 +104,34 @@ bool iso_track_is_audio(PsxDisc* disc, uint32_t track) {
 }
 
 uint32_t iso_cdda_sector_count(PsxDisc* disc) {
-    return disc && mods_bring_audio() ? mod_runtime_cdda_track_start(0) : iso_sector_count(disc);
+    return mods_bring_audio(disc) ? mod_runtime_cdda_track_start(0) : iso_sector_count(disc);
 }
 
 uint32_t iso_cdda_track_count(PsxDisc* disc) {
-    return disc && mods_bring_audio() ? uint32_t(mod_runtime_cdda_track_count())
-                                      : iso_track_count(disc);
+    return mods_bring_audio(disc) ? uint32_t(mod_runtime_cdda_track_count())
+                                  : iso_track_count(disc);
 }
 
 uint32_t iso_cdda_track_start_lba(PsxDisc* disc, uint32_t track) {
-    return disc && mods_bring_audio() ? mod_runtime_cdda_track_start(int(track))
-                                      : iso_track_start_lba(disc, track);
+    return mods_bring_audio(disc) ? mod_runtime_cdda_track_start(int(track))
+                                  : iso_track_start_lba(disc, track);
 }
 
 uint32_t iso_cdda_track_pregap_lba(PsxDisc* disc, uint32_t track) {
-    return disc && mods_bring_audio() ? mod_runtime_cdda_track_start(int(track))
-                                      : iso_track_pregap_lba(disc, track);
+    return mods_bring_audio(disc) ? mod_runtime_cdda_track_start(int(track))
+                                  : iso_track_pregap_lba(disc, track);
 }
 
 bool iso_cdda_track_is_audio(PsxDisc* disc, uint32_t track) {
-    return disc && mods_bring_audio()
-               ? track >= 2 && track <= uint32_t(mod_runtime_cdda_track_count())
-               : iso_track_is_audio(disc, track);
+    return mods_bring_audio(disc) ? track >= 2 && track <= uint32_t(mod_runtime_cdda_track_count())
+                                  : iso_track_is_audio(disc, track);
 }
 
 bool iso_read_cdda_sector(PsxDisc* disc, uint32_t lba, uint8_t* out, int capacity) {
     if (!disc || !out || capacity < int(PS1::RAW_SECTOR_BYTES)) {
         return false;
     }
-    if (!mods_bring_audio()) {
+    if (!mods_bring_audio(disc)) {
         return iso_read_raw_sector(disc, lba, out, capacity);
     }
     uint32_t image_lba = 0;

@@ -14,9 +14,9 @@
 
 namespace cdrom {
 
-constexpr uint32_t SECTOR_CYCLES = 451584;  // at single speed, 75 sectors a second
-constexpr uint32_t LID_CYCLES = 67737600;   // two seconds
-constexpr int WHOLE_SECTOR = 2340;          // a raw sector without its sync pattern
+constexpr int32_t SECTOR_CYCLES = 451584;  // at single speed, 75 sectors a second
+constexpr uint32_t LID_CYCLES = 67737600;  // two seconds
+constexpr int WHOLE_SECTOR = 2340;         // a raw sector without its sync pattern
 constexpr int USER_DATA = 2048;
 constexpr int RAW_SECTOR = 2352;
 
@@ -164,6 +164,11 @@ struct Drive : CdromRegisters {
     int32_t read_lba() const { return read_time - LEAD_IN_FRAMES; }
     bool wants_data() const { return (request & 0x80) != 0; }
     bool has_mode(uint8_t bits) const { return (mode & bits) != 0; }
+    // Films and sound do in every mode; data may come sooner.
+    bool keeps_console_pace() const { return xa_active || has_mode(MODE_REAL_TIME); }
+    int32_t at_speed(int32_t single_speed_cycles) const {
+        return has_mode(MODE_DOUBLE_SPEED) ? single_speed_cycles / 2 : single_speed_cycles;
+    }
 };
 
 extern Drive drive;

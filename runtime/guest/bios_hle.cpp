@@ -5,7 +5,6 @@
 #include "core/code/ram_dispatch.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
-#include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"

@@ -1,8 +1,6 @@
 // The words that a console pad speaks: its buttons, and its kinds as each place numbers them.
 #pragma once
 
-#include <stdint.h>
-
 // As the game gets them, active low: 0xFFFF is nothing pressed.
 enum {
     BUTTON_SELECT = 0x0001,

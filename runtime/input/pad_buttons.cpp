@@ -15,7 +15,6 @@
 #include "mods/mod_changes.h"
 #include "state/hooks.h"
 #include "support/ascii.h"
-#include "support/ini_document.h"
 
 namespace {
 

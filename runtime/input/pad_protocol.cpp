@@ -90,31 +90,26 @@ void apply_request(Pad& pad) {
 
 // ---- Answers ----
 
-Reply jogcon_poll(Pad& pad, uint8_t id) {
-    const int8_t position = int8_t(pad.sticks[0] - 0x80);
-    const int turn = position > pad.jogcon_position ? 1 : position < pad.jogcon_position ? 2 : 0;
-    pad.jogcon_position = position;
-    return reply(
-        id, {uint8_t(pad.buttons), uint8_t(pad.buttons >> 8), uint8_t(position),
-             uint8_t(position < 0 ? 0xFF : 0x00), uint8_t(pad.jogcon_command << 4 | turn), 0x00});
-}
-
 Reply poll(Pad& pad, uint8_t id) {
-    if (pad.type == PAD_JOGCON) {
-        return jogcon_poll(pad, id);
-    }
+    const auto answer = [&pad, id](uint8_t a, uint8_t b, uint8_t c, uint8_t d) {
+        return reply(id, {uint8_t(pad.buttons), uint8_t(pad.buttons >> 8), a, b, c, d});
+    };
     const auto& [left_x, left_y, right_x, right_y] = pad.sticks;
-    Reply answer = reply(
-        id, {uint8_t(pad.buttons), uint8_t(pad.buttons >> 8), right_x, right_y, left_x, left_y});
-    if (pad.type == PAD_DIGITAL && !pad.config_mode) {
-        answer.length = SHORT_ANSWER;
+    if (pad.type == PAD_NEGCON) {
+        return answer(left_x, pad.negcon[0], pad.negcon[1], pad.negcon[2]);
     }
-    return answer;
-}
-
-Reply negcon(const Pad& pad) {
-    return reply(IDS[PAD_NEGCON], {uint8_t(pad.buttons), uint8_t(pad.buttons >> 8), pad.sticks[0],
-                                   pad.negcon[0], pad.negcon[1], pad.negcon[2]});
+    if (pad.type == PAD_JOGCON) {
+        const int8_t last = pad.jogcon_position, position = int8_t(left_x - 0x80);
+        const int turn = position > last ? 1 : position < last ? 2 : 0;
+        pad.jogcon_position = position;
+        return answer(uint8_t(position), position < 0 ? 0xFF : 0x00,
+                      uint8_t(pad.jogcon_command << 4 | turn), 0x00);
+    }
+    Reply all = answer(right_x, right_y, left_x, left_y);
+    if (pad.type == PAD_DIGITAL && !pad.config_mode) {
+        all.length = SHORT_ANSWER;
+    }
+    return all;
 }
 
 // What the pad tells about itself, piece by piece: the first parameter says of which motor,
@@ -234,8 +229,7 @@ Answer take_command(Pad& pad, uint8_t command) {
     if (pad.type == PAD_NEGCON && command != POLL) {
         return end(IDS[PAD_NEGCON]);
     }
-    const std::optional<Reply> answer =
-        pad.type == PAD_NEGCON ? negcon(pad) : answer_to(pad, command);
+    const std::optional<Reply> answer = answer_to(pad, command);
     if (!answer) {
         return end(!pad.config_capable && pad.type == PAD_DIGITAL ? IDS[PAD_DIGITAL] : 0xFF);
     }

@@ -1,10 +1,8 @@
 #include "spu/mod_voices.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
-#include "spu/spu_debug.h"
 #include "spu/spu_mixer.h"
 #include "spu/spu_registers.h"
 #include "spu/spu_state.h"

@@ -43,8 +43,8 @@ struct Thresholds {
 };
 
 struct {
-    uint32_t watched[32];
-    int count = -1;                        // -1: PSX_XPROBE_WATCH was not read yet
+    std::vector<uint32_t> watched;         // physical
+    bool watched_known = false;            // PSX_XPROBE_WATCH was read, or another list set
     std::optional<Thresholds> thresholds;  // nothing: nor were the variables for them
     bool tripped = false;
     uint32_t first_depth_frame = 0;
@@ -159,9 +159,8 @@ void close_frame(uint32_t next) {
 }
 
 bool is_watched(uint32_t target) {
-    const int count = dirty_ram_xprobe_watch_count();
-    return std::find(s_probe.watched, s_probe.watched + count, psx_physical(target)) !=
-           s_probe.watched + count;
+    return dirty_ram_xprobe_watch_count() != 0 &&
+           std::ranges::find(s_probe.watched, psx_physical(target)) != s_probe.watched.end();
 }
 
 }  // namespace
@@ -200,33 +199,34 @@ void dirty_ram_xprobe_arm(int crossings_per_frame, int stack_kb, int first_frame
 }
 
 void dirty_ram_xprobe_watch_set(const char* addresses) {
-    constexpr int MOST = sizeof s_probe.watched / sizeof *s_probe.watched;
-    s_probe.count = 0;
-    while (s_probe.count < MOST) {
+    constexpr size_t MOST = 32;
+    s_probe.watched_known = true;
+    s_probe.watched.clear();
+    while (s_probe.watched.size() < MOST) {
         char* end;
         addresses += std::strspn(addresses, " \t,;");
         const unsigned long address = std::strtoul(addresses, &end, 0);
         if (end == addresses) {
             break;
         }
-        s_probe.watched[s_probe.count++] = psx_physical(address);
+        s_probe.watched.push_back(psx_physical(uint32_t(address)));
         addresses = end;
     }
 }
 
 int dirty_ram_xprobe_watch_count() {
-    if (s_probe.count < 0) {
+    if (!s_probe.watched_known) {
         const char* const addresses = environment_text("PSX_XPROBE_WATCH");
         dirty_ram_xprobe_watch_set(addresses ? addresses : "");
     }
-    return s_probe.count;
+    return int(s_probe.watched.size());
 }
 
 int dirty_ram_xprobe_watch_get(int index, uint32_t* physical) {
     if (index < 0 || index >= dirty_ram_xprobe_watch_count()) {
         return 0;
     }
-    *physical = s_probe.watched[index];
+    *physical = s_probe.watched[size_t(index)];
     return 1;
 }
 

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "cdrom/cdrom_speed.h"
 #include "core/code/code_coherence.h"
@@ -35,15 +36,14 @@ uint32_t g_insn_freeze_count;
 
 namespace {
 
-constexpr int MAX_ARMED = 32;
+constexpr size_t MAX_ARMED = 32;
 constexpr uint32_t VECTORS_END = 0x40;
 
 struct FunctionTrace {
     uint32_t game_start;  // physical; 0: none known
     bool game_started;
     uint64_t flattened_bails;
-    uint32_t armed[MAX_ARMED];
-    int armed_count;
+    std::vector<uint32_t> armed;
     bool all_armed;
     FunctionEntryRing ring;
 };
@@ -52,8 +52,7 @@ FunctionTrace s;
 EnvSwitch s_trace_all("PSX_FNTRACE_ALL", EnvRule::OFF_UNLESS_SET);
 
 bool is_armed(uint32_t pc) {
-    const uint32_t* end = s.armed + s.armed_count;
-    return std::find(static_cast<const uint32_t*>(s.armed), end, pc) != end;
+    return std::ranges::find(s.armed, pc) != s.armed.end();
 }
 
 void trace_entry(const CPUState* cpu, uint32_t pc) {
@@ -71,7 +70,7 @@ void note_stack_domain(const CPUState* cpu, uint32_t pc, uint32_t sp) {
 }
 
 void update_listening() {
-    g_fntrace_listens = !s.game_started || s.all_armed || s.armed_count != 0 || s_trace_all.on();
+    g_fntrace_listens = !s.game_started || s.all_armed || !s.armed.empty() || s_trace_all.on();
 }
 
 void set_game_started(bool started) {
@@ -184,8 +183,8 @@ void fntrace_arm(uint32_t address) {
         fntrace_arm_clear();
     } else if (address == FNTRACE_ALL) {
         s.all_armed = true;
-    } else if (s.armed_count < MAX_ARMED && !is_armed(address)) {
-        s.armed[s.armed_count++] = address;
+    } else if (s.armed.size() < MAX_ARMED && !is_armed(address)) {
+        s.armed.push_back(address);
     }
     update_listening();
 }
@@ -214,17 +213,17 @@ void fntrace_arm_from_env(const char* variable) {
 }
 
 void fntrace_arm_clear(void) {
-    s.armed_count = 0;
+    s.armed.clear();
     s.all_armed = false;
     update_listening();
 }
 
 int fntrace_arm_count(void) {
-    return s.armed_count;
+    return int(s.armed.size());
 }
 
 uint32_t fntrace_arm_get(int index) {
-    return index >= 0 && index < s.armed_count ? s.armed[index] : 0;
+    return index >= 0 && index < fntrace_arm_count() ? s.armed[size_t(index)] : 0;
 }
 
 void fntrace_clear(void) {

@@ -9,7 +9,6 @@
 #include "core/cpu/traps.h"
 #include "core/time/fast_path_gates.h"
 #include "guest/dispatch_state.h"
-#include "mods/mod_hooks.h"
 
 namespace {
 

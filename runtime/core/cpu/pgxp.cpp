@@ -12,7 +12,6 @@
 #include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
 #include "gpu/precise_vertices.h"
-#include "support/environment.h"
 #include "support/large_pages.h"
 
 int g_pgxp_active = 0;
@@ -156,12 +155,12 @@ int pgxp_capture_word_shadow(uint32_t address, uint32_t word, PGXPWordShadow* sh
     if (!shadow || canonical(address) == NO_PLACE) {
         return 0;
     }
-    *shadow = {canonical(address), word, pgxp.generation, 0, 0, 0, 0, 0, {}};
-    const PgxpValue* value = pgxp.enabled ? pgxp_slot(address) : nullptr;
-    if (value && pgxp_is_live(*value) && value->value == word) {
-        *shadow = {shadow->address, word,         pgxp.generation,  1, value->x, value->y,
-                   value->z,        value->flags, value->projection};
-    }
+    const PgxpValue* slot = pgxp.enabled ? pgxp_slot(address) : nullptr;
+    const bool known = slot && pgxp_is_live(*slot) && slot->value == word;
+    const PgxpValue value = known ? *slot : PgxpValue{};
+    *shadow = {
+        canonical(address), word, pgxp.generation, known, value.x, value.y, value.z, value.flags,
+        value.projection};
     return 1;
 }
 

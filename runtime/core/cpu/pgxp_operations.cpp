@@ -4,7 +4,6 @@
 // number has that number's exact value beside it, too, which products and quotients keep.
 #include <cmath>
 #include <optional>
-#include <utility>
 
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/mips_instruction.h"

@@ -20,7 +20,6 @@
 #include "guest/dispatch_state.h"
 #include "input/serial_port.h"
 #include "spu/spu_registers.h"
-#include "support/c_results.h"
 
 // Three kinds of device. Some have word registers, of which a shorter access sees its bytes; the
 // root counters and the SPU answer only words and halfwords, the GPU only words; the CD-ROM drive

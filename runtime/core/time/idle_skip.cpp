@@ -283,10 +283,7 @@ int psx_idle_skip_is_enabled() {
 }
 
 void psx_idle_note_check(CPUState* cpu, uint32_t pc) {
-    if (g_ls_replay_active || g_idle_note_suppress > 0) {
-        return;
-    }
-    if (psx_cycle_count < s.looks_away_until) {
+    if (g_ls_replay_active || g_idle_note_suppress > 0 || psx_cycle_count < s.looks_away_until) {
         return;
     }
     g_psx_stores_counted = psx_idle_skip_is_enabled() != 0;
