@@ -125,4 +125,11 @@ TEST_F(Interpreter, OnlyTheSoftwareBitsOfCauseCanBeWritten) {
     EXPECT_EQ(cpu.cop0[COP0_CAUSE], 0x300u);
 }
 
+TEST_F(Interpreter, ReturningFromAnExceptionLeavesTheOldestMode) {
+    constexpr uint32_t RFE = 0x42000010;
+    cpu.cop0[COP0_SR] = 0x434;
+    run(GAME, {RFE});
+    EXPECT_EQ(cpu.cop0[COP0_SR], 0x43Du);
+}
+
 }  // namespace

@@ -12,8 +12,8 @@
 // An EPC that stands for code without a guest address: only the host knows where it goes on.
 #define PSX_EXCEPTION_SENTINEL 0x80000048u
 
-// SR as the CPU changes it when it takes an exception, and back at RFE. RFE leaves interrupts of
-// the oldest level off.
+// SR as the CPU changes it when it takes an exception, and back, where the kernel returns to a
+// thread.
 static inline uint32_t psx_sr_push(uint32_t sr) {
     return (sr & ~0x3Fu) | ((sr & 0x0Fu) << 2);
 }
@@ -56,7 +56,8 @@ static inline void psx_mtc0(CPUState* cpu, uint32_t reg, uint32_t value) {
 void psx_leave_handler(void);
 
 static inline void psx_rfe(CPUState* cpu) {
-    cpu->cop0[COP0_SR] = psx_sr_pop(cpu->cop0[COP0_SR]);
+    const uint32_t sr = cpu->cop0[COP0_SR];
+    cpu->cop0[COP0_SR] = (sr & ~0x0Fu) | ((sr >> 2) & 0x0F);  // the oldest mode stays
     psx_leave_handler();
     psx_interrupts_need_check();
 }
