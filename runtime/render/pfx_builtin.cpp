@@ -1,5 +1,7 @@
 #include "render/pfx_builtin.h"
 
+#include <fmt/format.h>
+
 namespace {
 
 // ---- Smooth edges ---------------------------------------------------------------------------
@@ -118,25 +120,22 @@ void main() {
 
 // ---- Chains -----------------------------------------------------------------------------------
 
-constexpr char FXAA_PFX[] = R"(pfx 1
-pass fxaa
-  shader builtin:fxaa
-  input u_tex source
-  uniform u_quality 0
-)";
+std::string fxaa_preset(int quality) {
+    return fmt::format(
+        "pfx 1\n"
+        "pass fxaa\n"
+        "  shader builtin:fxaa\n"
+        "  input u_tex source\n"
+        "  uniform u_quality {}\n",
+        quality);
+}
 
-constexpr char FXAA_HQ_PFX[] = R"(pfx 1
-pass fxaa
-  shader builtin:fxaa
-  input u_tex source
-  uniform u_quality 1
-)";
-
-constexpr char BLOOM_PFX[] = R"(pfx 1
-# Glow from surfaces in space and lights only (the mask), so that texts and gauges stay sharp.
-# Pictures between the game's own take over the blurred light and only lay it over themselves.
-# The bright pass reads the picture already scaled down, and the last one blends onto it: the
-# whole picture is never copied.
+// Glow from surfaces in space and lights only (the mask), so that texts and gauges stay sharp.
+// Pictures between the game's own take over the blurred light and only lay it over themselves. The
+// bright pass reads the picture already scaled down, and the last one blends onto it: the whole
+// picture is never copied.
+std::string bloom_preset() {
+    std::string text = R"(pfx 1
 pass bright
   shader builtin:bloom_bright
   input u_tex source_down
@@ -145,83 +144,42 @@ pass bright
   format rgba16f
   uniform u_thr 0.55
   generated reuse
-pass h1
+)";
+    for (int width = 1; width <= 3; ++width) {
+        for (const bool across : {true, false}) {
+            text += fmt::format(R"(pass {}{}
   shader builtin:blur
   input u_tex previous
   scale 0.25
   format rgba16f
   generated reuse
-  uniform u_dir 1 0
-pass v1
-  shader builtin:blur
-  input u_tex previous
-  scale 0.25
-  format rgba16f
-  generated reuse
-  uniform u_dir 0 1
-pass h2
-  shader builtin:blur
-  input u_tex previous
-  scale 0.25
-  format rgba16f
-  generated reuse
-  uniform u_dir 2 0
-pass v2
-  shader builtin:blur
-  input u_tex previous
-  scale 0.25
-  format rgba16f
-  generated reuse
-  uniform u_dir 0 2
-pass h3
-  shader builtin:blur
-  input u_tex previous
-  scale 0.25
-  format rgba16f
-  generated reuse
-  uniform u_dir 3 0
-pass v3
-  shader builtin:blur
-  input u_tex previous
-  scale 0.25
-  format rgba16f
-  generated reuse
-  uniform u_dir 0 3
-pass composite
+  uniform u_dir {} {}
+)",
+                                across ? 'h' : 'v', width, across ? width : 0, across ? 0 : width);
+        }
+    }
+    return text + R"(pass composite
   shader builtin:bloom_composite
   input u_bloom previous
   input u_mask mask
   blend screen
   uniform u_strength 1.0
 )";
-
-struct Text {
-    std::string_view name;
-    const char* text;
-};
-
-template <size_t Count>
-const char* find(const Text (&texts)[Count], std::string_view name) {
-    for (const Text& one : texts) {
-        if (one.name == name) {
-            return one.text;
-        }
-    }
-    return nullptr;
 }
 
 }  // namespace
 
-const char* pfx_builtin_preset(std::string_view name) {
-    static constexpr Text PRESETS[] = {
-        {"bloom", BLOOM_PFX}, {"fxaa", FXAA_PFX}, {"fxaa_hq", FXAA_HQ_PFX}};
-    return find(PRESETS, name);
+std::string pfx_builtin_preset(std::string_view name) {
+    return name == "bloom"     ? bloom_preset()
+           : name == "fxaa"    ? fxaa_preset(0)
+           : name == "fxaa_hq" ? fxaa_preset(1)
+                               : "";
 }
 
 const char* pfx_builtin_shader(std::string_view name) {
-    static constexpr Text SHADERS[] = {{"fxaa", FXAA_FS},
-                                       {"bloom_bright", BLOOM_BRIGHT_FS},
-                                       {"blur", BLUR_FS},
-                                       {"bloom_composite", BLOOM_COMPOSITE_FS}};
-    return find(SHADERS, name);
+    return name == "fxaa"              ? FXAA_FS
+           : name == "bloom_bright"    ? BLOOM_BRIGHT_FS
+           : name == "blur"            ? BLUR_FS
+           : name == "bloom_composite" ? BLOOM_COMPOSITE_FS
+                                       : nullptr;
 }

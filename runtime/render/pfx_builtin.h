@@ -2,7 +2,8 @@
 // render/.
 #pragma once
 
+#include <string>
 #include <string_view>
 
-const char* pfx_builtin_preset(std::string_view name);  // bloom, fxaa, fxaa_hq; else null
+std::string pfx_builtin_preset(std::string_view name);  // bloom, fxaa, fxaa_hq; else empty
 const char* pfx_builtin_shader(std::string_view name);  // null when there is none

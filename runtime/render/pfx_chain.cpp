@@ -335,8 +335,8 @@ bool pfx_chain_parse(std::string_view text, const PfxShaderLoader& loader, PfxCh
 }
 
 bool pfx_chain_builtin(std::string_view name, PfxChain* chain, std::string* error) {
-    const char* text = pfx_builtin_preset(name);
-    if (!text) {
+    const std::string text = pfx_builtin_preset(name);
+    if (text.empty()) {
         *error = "unknown preset '" + std::string(name) + "'";
         return false;
     }
