@@ -158,7 +158,7 @@ void vk_copy_picture(const PixelRect& from, VulkanImage& to, int x, int y);
 
 // ---- Drawing --------------------------------------------------------------------------------
 
-// A program as the driver takes it (vk_programs.cpp).
+// A program as the driver takes it.
 struct VulkanProgram {
     const uint32_t* code;
     size_t bytes;
