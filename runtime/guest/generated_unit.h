@@ -289,8 +289,9 @@ PSX_DEFINE_ACCESS(byte, uint8_t, read8, write8)
 // Host memory of a piece of the guest's, if loads and stores may go there directly; otherwise null.
 // `early_cycles` were charged for the loads as if it lay in RAM. Expanded in place, where size and
 // cycles are known.
-static inline __attribute__((always_inline)) uint8_t* psx_record(const CPUState* cpu, uint32_t address,
-                                                     uint32_t size, uint32_t early_cycles) {
+static inline __attribute__((always_inline)) uint8_t* psx_record(const CPUState* cpu,
+                                                                 uint32_t address, uint32_t size,
+                                                                 uint32_t early_cycles) {
     if (PSX_UNLIKELY(g_psx_access_gates.any != 0 ||
                      (cpu->cop0[COP0_SR] & PSX_SR_ISOLATE_CACHE) != 0)) {
         return 0;

@@ -145,10 +145,17 @@ TEST_F(TranslatedCode, IsComparedWithTheInterpreter) {
     EXPECT_EQ(run(10), 30u);
     EXPECT_EQ(report(ls_get_func_json)["segments_checked"], 1);
     EXPECT_EQ(report(ls_get_func_json)["kind"], "none");
+    ls_func_set_window(0, 0);
+    ls_set_window(1, 10);
+    run(10);
+    EXPECT_GT(report(ls_get_diverge_json)["blocks_checked"], 10);
+    EXPECT_EQ(report(ls_get_diverge_json)["kind"], "none");
+    ls_set_window(0, 0);
 
     const uint32_t place = addition(), changed = fetch_word(place) + 1;
     dirty_ram_text_bless(place, &changed, sizeof changed);
     memcpy(g_psx_ram + (place & 0x1FFFFF), &changed, sizeof changed);
+    ls_func_set_window(1, 10);
     EXPECT_EQ(run(10), 30u);
     EXPECT_EQ(interpreted, 0u);
     const auto found = report(ls_get_func_json);
@@ -157,6 +164,14 @@ TEST_F(TranslatedCode, IsComparedWithTheInterpreter) {
     EXPECT_EQ(found["compiled_actual"], "0x0000001E");
     EXPECT_EQ(found["entry"], fmt::format("0x{:08X}", function));
     ls_func_set_window(0, 0);
+
+    ls_set_window(1, 10);
+    run(10);
+    const auto block = report(ls_get_diverge_json);
+    EXPECT_EQ(block["kind"], "reg");
+    EXPECT_EQ(block["interp_expected"], "0x00000004");
+    EXPECT_EQ(block["compiled_actual"], "0x00000003");
+    ls_set_window(0, 0);
 }
 
 TEST_F(TranslatedCode, KernelCodePassesArgumentsFromTheDelaySlot) {

@@ -12,6 +12,7 @@
 #include "core/cpu/interpreter.h"
 #include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
+#include "core/time/idle_skip.h"
 #include "guest/dispatch_state.h"
 #include "support/c_results.h"
 
@@ -124,6 +125,8 @@ struct : Check {
 
 struct : Check {
     uint32_t pc;
+    uint64_t interpreted;  // instructions when it began
+    bool exception_seen;
 } s_block;
 
 struct {
@@ -253,28 +256,26 @@ int write_report(const Report& r, const char* place, const std::string& counts, 
     return int(std::min(report.size(), room - (room > 0)));
 }
 
-// ---- Compiled calls ----
-
-void compare_cpus(const CPUState& interpreted, const CPUState& compiled, uint32_t pc) {
-    Report& report = s_call.report;
-    const auto differ = [&](const char* kind, uint32_t reg, uint32_t expected, uint32_t actual) {
-        if (expected != actual && !report.is_found()) {
-            report.kind = kind;
-            report.pc = s_trace.replay_pc;
-            report.reg = reg;
-            report.expected = expected;
-            report.actual = actual;
+void compare_registers(Report* report, const char* general, const CPUState& interpreted,
+                       const CPUState& compiled) {
+    const auto differ = [report](const char* kind, uint32_t reg, uint32_t expected,
+                                 uint32_t actual) {
+        if (expected != actual && !report->is_found()) {
+            report->kind = kind;
+            report->pc = s_trace.replay_pc;
+            report->reg = reg;
+            report->expected = expected;
+            report->actual = actual;
         }
     };
-    if (compiled.pc != 0) {
-        differ("pc", 0, psx_physical(pc), psx_physical(compiled.pc));
-    }
     for (uint32_t reg = 0; reg < 32; reg++) {
-        differ("gpr", reg, interpreted.gpr[reg], compiled.gpr[reg]);
+        differ(general, reg, interpreted.gpr[reg], compiled.gpr[reg]);
     }
     differ("hi", 0, interpreted.hi, compiled.hi);
     differ("lo", 0, interpreted.lo, compiled.lo);
 }
+
+// ---- Compiled calls ----
 
 void replay_call(const CPUState& compiled) {
     CPUState cpu = s_call.begin;
@@ -301,8 +302,13 @@ void replay_call(const CPUState& compiled) {
         take_difference(&report, last == Step::UNSUPPORTED ? "unsupported" : "path-cap");
     } else if (s_trace.replayed != s_trace.recorded) {
         take_difference(&report, "trace-leftover");
+    } else if (compiled.pc != 0 && !psx_same_place(pc, compiled.pc)) {
+        report.kind = "pc";
+        report.pc = s_trace.replay_pc;
+        report.expected = psx_physical(pc);
+        report.actual = psx_physical(compiled.pc);
     } else {
-        compare_cpus(cpu, compiled, pc);
+        compare_registers(&report, "gpr", cpu, compiled);
     }
     if (report.is_found()) {
         g_ls_checks_calls = 0;
@@ -327,22 +333,40 @@ void end_call() {
 
 // ---- Blocks ----
 
-void replay_block(uint32_t leader) {
+// Whether nothing but the block itself ran before the next one reported.
+bool block_ran_alone() {
+    return !s_block.exception_seen && s_block.interpreted == g_dirty_ram_insns_run &&
+           !psx_idle_skip_is_enabled();
+}
+
+// `compiled` has come to the next block.
+void replay_block(uint32_t leader, const CPUState& compiled) {
+    const bool alone = block_ran_alone();
     CPUState cpu = s_block.begin;
     uint32_t pc = s_block.pc | 0x80000000, steps = 0;
     {
         const ReplayScope scope;
         Step last = Step::SEQUENTIAL;
         while (steps < MOST_BLOCK_STEPS && last == Step::SEQUENTIAL && !s_trace.ended_early() &&
-               (steps == 0 || psx_physical(pc) != psx_physical(leader))) {
+               (steps == 0 || !psx_same_place(pc, leader))) {
             last = replay_step(&cpu, &pc);
             steps++;
         }
+        dirty_ram_ld_delay_flush(&cpu);
     }
     s_block.checked++;
+    Report& report = s_block.report;
     if (s_trace.ended_early()) {
-        take_difference(&s_block.report, "trace-exhausted");
-        add_trace(&s_block.report, uint32_t(s_frame_count), s_block.pc, steps);
+        take_difference(&report, "trace-exhausted");
+    } else if (alone && psx_same_place(pc, leader)) {
+        if (s_trace.replayed != s_trace.recorded) {
+            take_difference(&report, "compiled-extra-ops");
+        } else {
+            compare_registers(&report, "reg", cpu, compiled);
+        }
+    }
+    if (report.is_found()) {
+        add_trace(&report, uint32_t(s_frame_count), s_block.pc, steps);
     }
 }
 
@@ -356,13 +380,15 @@ void check_block(uint32_t pc, const CPUState* cpu) {
         if (s_block.record_only) {
             s_block.checked++;
         } else if (!s_trace.overflow && !s_trace.unreplayable) {
-            replay_block(pc);
+            replay_block(pc, *cpu);
         }
     }
     if (s_block.window.holds(s_frame_count) && is_program_ram(pc) && !s_block.report.is_found() &&
         !psx_get_in_exception()) {
         s_block.pc = pc;
         s_block.begin = *cpu;
+        s_block.interpreted = g_dirty_ram_insns_run;
+        s_block.exception_seen = false;
         s_block.armed = true;
         s_trace.clear();
         set_mode(LS_RECORDING);
@@ -391,6 +417,7 @@ void ls_note_exception_entry() {
         s_call.exceptions++;
         end_call();
     }
+    s_block.exception_seen = true;
     if (s_native.state == s_native.RECORDING) {
         s_native.exception_seen = true;
     }
