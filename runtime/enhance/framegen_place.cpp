@@ -372,29 +372,26 @@ void fg_cam_place(const FgPrimList& newer, FgCameraFit& fit,
     }
 }
 
-FgViewMotion fg_view_affine(const FgView& view, double time) {
-    const ViewMotion motion(view, time);
+static FgViewMotion in_floats(const ViewMotion& motion) {
     FgViewMotion result;
     for (int row = 0; row < 3; ++row) {
         result.shift[row] = float(motion.shift[row]);
-        for (int column = 0; column < 3; ++column) {
-            result.matrix[row][column] = float(motion.matrix[row][column]);
-        }
+        std::copy_n(motion.matrix[row], 3, result.matrix[row]);
     }
     return result;
 }
 
+FgViewMotion fg_view_affine(const FgView& view, double time) {
+    return in_floats(ViewMotion(view, time));
+}
+
 FgViewMotion fg_view_affine_older(const FgView& view, double time) {
-    double part[3][3];
-    part_of_turn(view.rotation, time, part);
-    FgViewMotion result;
+    ViewMotion motion;
+    part_of_turn(view.rotation, time, motion.matrix);
     for (int row = 0; row < 3; ++row) {
-        result.shift[row] = float(time * view.translation[row]);
-        for (int column = 0; column < 3; ++column) {
-            result.matrix[row][column] = float(part[row][column]);
-        }
+        motion.shift[row] = time * view.translation[row];
     }
-    return result;
+    return in_floats(motion);
 }
 
 // ---- What is no part of the world ---------------------------------------------------------------

@@ -74,6 +74,10 @@ struct HwTarget {
     bool operator==(const HwTarget&) const = default;
 };
 
+// Which pixels a program draws (render/shaders/draw.frag). They are "marked" where a texel has bit
+// 15, and everywhere in a blended plain shape: there blending applies.
+enum Marked { UNMARKED = 0, MARKED = 1, ALL = 2, COVERING = 3 };
+
 struct HwBatch {
     const HwVertex* vertices;
     int count;  // a multiple of 3

@@ -91,10 +91,6 @@ void use_program(GlImages images) {
 
 // ---- Triangles ------------------------------------------------------------------------------
 
-// Pixels are "marked" where a texel has bit 15, and everywhere in a blended plain shape: there
-// blending applies.
-enum Marked { UNMARKED = 0, MARKED = 1, ALL = 2, COVERING = 3 };
-
 void draw_step(int count, Marked marked, bool subtract, GLenum stencil_operation) {
     gl.Uniform1i(program->marked, marked);
     // The program says itself how much of the pixel below remains; alpha, the mask bit, is written

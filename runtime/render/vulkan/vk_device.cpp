@@ -32,10 +32,6 @@ constexpr PixelRect whole(const VulkanTarget& target) {
     return {0, 0, target.width - 1, target.height - 1};
 }
 
-// Pixels are "marked" where a texel has bit 15, and everywhere in a blended plain shape: there
-// blending applies.
-enum Marked { UNMARKED = 0, MARKED = 1, ALL = 2 };
-
 struct DrawConstants {
     HwShift shift;
     float offset, width_scale, scale;
