@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "input/psx_keybinds.h"
 #include "launcher/launcher_binds.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
@@ -39,9 +40,14 @@ int place_of(const char* const (&names)[Size], std::string_view name) {
     return -1;
 }
 
-std::string key_name(int key) {
+std::string name_of_key(int key) {
     const char* const name = key ? SDL_GetScancodeName(SDL_Scancode(key)) : nullptr;
     return name && *name ? name : "None";
+}
+
+int key_named(std::string_view name) {
+    const int key = key_from_name(name);
+    return key < HOST_KEYS ? key : 0;  // no mouse buttons
 }
 
 std::string section_of(int player) {
@@ -66,7 +72,7 @@ std::string default_file() {
         text += fmt::format("\n[{}]\n", section_of(player));
         for (const int button : BUTTONS_IN_FILE) {
             text += fmt::format("{} = {}\n", BUTTONS[button],
-                                key_name(USUAL_KEYS[size_t(player)][size_t(button)]));
+                                name_of_key(USUAL_KEYS[size_t(player)][size_t(button)]));
         }
     }
     text +=
@@ -74,41 +80,12 @@ std::string default_file() {
         "trigger.\nmouse = true\n# Whether a cross shows where it aims.\ncrosshair = true\n"
         "\n[camera]\n# Keys of the 3D camera.\n";
     for (size_t action = 0; action < NES_CAMERA_ACTIONS; ++action) {
-        text += fmt::format("{} = {}\n", ACTIONS[action], key_name(USUAL_CAMERA[action]));
+        text += fmt::format("{} = {}\n", ACTIONS[action], name_of_key(USUAL_CAMERA[action]));
     }
     return text;
 }
 
 }  // namespace
-
-int nes_key_from_name(std::string_view name) {
-    static constexpr struct {
-        const char* name;
-        SDL_Scancode key;
-    } SHORT_NAMES[] = {
-        {"enter", SDL_SCANCODE_RETURN},
-        {"return", SDL_SCANCODE_RETURN},
-        {"tab", SDL_SCANCODE_TAB},
-        {"space", SDL_SCANCODE_SPACE},
-        {"lshift", SDL_SCANCODE_LSHIFT},
-        {"rshift", SDL_SCANCODE_RSHIFT},
-        {"lctrl", SDL_SCANCODE_LCTRL},
-        {"rctrl", SDL_SCANCODE_RCTRL},
-        {"backslash", SDL_SCANCODE_BACKSLASH},
-        {"escape", SDL_SCANCODE_ESCAPE},
-        {"esc", SDL_SCANCODE_ESCAPE},
-        {"backspace", SDL_SCANCODE_BACKSPACE},
-    };
-    if (const SDL_Scancode key = SDL_GetScancodeFromName(std::string(name).c_str())) {
-        return key;
-    }
-    for (const auto& entry : SHORT_NAMES) {
-        if (equal_ignoring_case(entry.name, name)) {
-            return entry.key;
-        }
-    }
-    return 0;
-}
 
 NesBindings::NesBindings(const std::filesystem::path& path)
     : path_(path), keys_(USUAL_KEYS), camera_(USUAL_CAMERA) {
@@ -122,11 +99,11 @@ NesBindings::NesBindings(const std::filesystem::path& path)
         const int button = place_of(BUTTONS, key), action = place_of(ACTIONS, key);
         for (int player = 0; button >= 0 && player < NES_PLAYERS; ++player) {
             if (equal_ignoring_case(section, section_of(player))) {
-                keys_[size_t(player)][size_t(button)] = nes_key_from_name(value);
+                keys_[size_t(player)][size_t(button)] = key_named(value);
             }
         }
         if (action >= 0 && equal_ignoring_case(section, "camera")) {
-            camera_[size_t(action)] = nes_key_from_name(value);
+            camera_[size_t(action)] = key_named(value);
             named[size_t(action)] = true;
         }
         if (equal_ignoring_case(section, "zapper")) {
@@ -151,7 +128,7 @@ void NesBindings::set(int player, int button, int key) {
     if (player >= 0 && player < NES_PLAYERS && button >= 0 && button < NES_BUTTONS) {
         keys_[size_t(player)][size_t(button)] = key;
         launcher_ini_kv_write(path_.c_str(), section_of(player).c_str(), BUTTONS[button],
-                              key_name(key).c_str());
+                              name_of_key(key).c_str());
     }
 }
 
@@ -168,7 +145,7 @@ int NesBindings::get_camera(int action) const {
 void NesBindings::set_camera(int action, int key) {
     if (action >= 0 && action < NES_CAMERA_ACTIONS) {
         camera_[size_t(action)] = key;
-        launcher_ini_kv_write(path_.c_str(), "camera", ACTIONS[action], key_name(key).c_str());
+        launcher_ini_kv_write(path_.c_str(), "camera", ACTIONS[action], name_of_key(key).c_str());
     }
 }
 

@@ -5,7 +5,6 @@
 
 #include <array>
 #include <filesystem>
-#include <string_view>
 
 constexpr int NES_PLAYERS = 4, NES_BUTTONS = 8, NES_CAMERA_ACTIONS = 12;
 
@@ -33,5 +32,3 @@ class NesBindings {
     std::array<int, NES_CAMERA_ACTIONS> camera_;
     Zapper zapper_;
 };
-
-int nes_key_from_name(std::string_view name);  // SDL's names, and a few short ones

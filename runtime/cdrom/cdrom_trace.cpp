@@ -61,9 +61,10 @@ int32_t current_frame() {
 
 void trace(char kind, uint32_t argument, uint32_t value, uint8_t extra) {
     trace_ring.add({this_moment(), argument, value, kind, extra, drive.fifo.waits(),
-                    drive.fifo.taken, drive.fifo.length, drive.params.count, drive.response_pos,
-                    drive.response.count, drive.pending, drive.reading,
-                    cycles_until(drive.pending_deadline), drive.sector_countdown});
+                    uint8_t(drive.params.count), uint8_t(drive.response_pos),
+                    uint8_t(drive.response.count), uint8_t(drive.pending), uint8_t(drive.reading),
+                    drive.fifo.taken, drive.fifo.length, cycles_until(drive.pending_deadline),
+                    drive.sector_countdown});
 }
 
 void record_command(char kind, uint8_t command, const CdromBytes& params) {
@@ -316,15 +317,10 @@ void cdrom_debug_snapshot(CdromDebugState* state) {
         .last_frame = drive.last_frame,
         .last_drive_mode = drive.header.drive_mode,
         .last_has_header = drive.header.present,
-        .deferred = counters.deferred,
-        .lost = counters.lost,
-        .empty_reads = counters.empty_reads,
-        .ring_overruns = counters.ring_overruns,
-        .consumer_waits = counters.consumer_waits,
-        .consumer_wait_cycles = counters.consumer_wait_cycles,
         .dataready_deferred = drive.dataready_deferred,
     };
     static_cast<CdromRegisters&>(*state) = drive;
+    static_cast<CdromCounters&>(*state) = counters;
 }
 
 int cdrom_debug_copy_last_sector(int offset, int length, uint8_t* out, CdromLastSector* info) {

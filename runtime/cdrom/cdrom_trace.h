@@ -57,9 +57,9 @@ struct CdromTraceEntry : CdromMoment {
     char kind;
     uint8_t extra;
     uint8_t data_waits;  // unread bytes in the data FIFO
+    uint8_t param_count, response_pos, response_count;
+    uint8_t pending, reading;
     int32_t data_pos, data_length;
-    int32_t param_count, response_pos, response_count;
-    int32_t pending, reading;
     int32_t pending_cycles;  // to the second response; 0 for none
     int32_t sector_countdown;
 
@@ -128,7 +128,12 @@ struct CdromBurst {
 };
 using CdromBurstRing = RecordRing<CdromBurst, 128>;
 
-struct CdromDebugState : CdromRegisters {
+struct CdromCounters {
+    uint64_t deferred = 0, lost = 0, empty_reads = 0, ring_overruns = 0;
+    uint64_t consumer_waits = 0, consumer_wait_cycles = 0;
+};
+
+struct CdromDebugState : CdromRegisters, CdromCounters {
     uint64_t trace_count;
     uint8_t queued, queued_param_count;
     int32_t has_disc;
@@ -144,7 +149,6 @@ struct CdromDebugState : CdromRegisters {
     int32_t delivered_lba;
     int32_t last_length, last_frame;
     uint8_t last_drive_mode, last_has_header;
-    uint64_t deferred, lost, empty_reads, ring_overruns, consumer_waits, consumer_wait_cycles;
     uint8_t dataready_deferred;
 };
 

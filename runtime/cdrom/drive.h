@@ -251,13 +251,10 @@ struct Delays {
     uint64_t average() const { return count ? cycles / count : 0; }
 };
 
-struct Counters {
+struct Counters : CdromCounters {
     uint64_t stream_starts = 0;
     Delays read_start, pause, seek, motor, stop;
     uint64_t dataready = 0;
-    uint64_t deferred = 0, lost = 0;
-    uint64_t empty_reads = 0, ring_overruns = 0;
-    uint64_t consumer_waits = 0, consumer_wait_cycles = 0;
 };
 extern Counters counters;
 

@@ -10,7 +10,6 @@
 
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/pgxp_values.h"
-#include "core/memory/table_undo.h"
 #include "core/time/frame_count.h"
 
 // In one word: how far to the right of the point and below it the vertex lies, in 1/4096 pixels;
@@ -138,7 +137,6 @@ struct GtePlaces {
     static uint32_t index_of(uint32_t point) { return row_of(point) * SIDE + column_of(point); }
 };
 extern GtePlaces gte_places;
-extern TableUndo<GtePlace> gte_places_undo;
 
 inline void GtePlaces::record(uint32_t point, const PgxpBeside& beside, uint32_t depth) {
     if (frame != s_frame_count) [[unlikely]] {

@@ -21,7 +21,6 @@
 
 uint32_t g_gte_watches;
 GtePlaces gte_places;
-TableUndo<GtePlace> gte_places_undo;
 int g_gte_replaying;
 
 namespace {
@@ -42,6 +41,7 @@ struct State {
     ExactClip newest_clip, clip_before;
 } s, before_pass;
 GtePlaces places_before_pass;
+TableUndo<GtePlace> gte_places_undo;
 
 bool make_places() {
     if (!gte_places.table) {
