@@ -144,16 +144,12 @@ void handle_audio_stats(const char*, Reply& reply) {
 
 void handle_audio_wav(const char* request, Reply& reply) {
     const auto path = json_get_str(request, "path", 511);
-    if (!path) {
-        return reply.fail("missing path", "err");
-    }
+    require(path, "missing path", "err");
     const uint32_t tap = uint32_t(json_get_int(request, "tap", 0));
     const int64_t start = int64_t(json_get_u64(request, "start").value_or(UINT64_MAX));
     const int count = int(json_get_u64(request, "count").value_or(0));
     const int frames = audio_trace_dump_wav(tap, path->c_str(), start, count);
-    if (frames < 0) {
-        return reply.fail("dump failed (bad tap/path or empty ring)", "err");
-    }
+    require(frames >= 0, "dump failed (bad tap/path or empty ring)", "err");
     reply.add({{"tap", tap},
                {"frames", frames},
                {"rate", audio_trace_tap_rate(tap)},

@@ -41,15 +41,11 @@ void handle_card_buffer_dump(const char* request, Reply& reply) {
                                 : offset < 0 || offset > CARD_BYTES ? "bad offset"
                                 : length <= 0                       ? "bad len"
                                                                     : nullptr;
-    if (refusal) {
-        return reply.fail(refusal);
-    }
+    require(!refusal, refusal);
     std::vector<uint8_t> bytes(size_t(std::min<int>(length, CARD_BYTES - offset)));
     const uint32_t copied =
         memcard_debug_read_buffer(slot, uint32_t(offset), uint32_t(bytes.size()), bytes.data());
-    if (copied == 0) {
-        return reply.fail("slot empty or read failed");
-    }
+    require(copied != 0, "slot empty or read failed");
     reply.add({{"slot", slot},
                {"offset", offset},
                {"len", copied},

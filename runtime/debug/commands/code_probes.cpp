@@ -22,9 +22,7 @@ void add_cycle_watch(Reply& reply) {
 
 void handle_cyc_watch(const char* request, Reply& reply) {
     const auto start = json_get_hex(request, "pc");
-    if (!start) {
-        return reply.fail("cyc_watch requires pc");
-    }
+    require(start, "cyc_watch requires pc");
     cycle_watch_arm(*start, json_get_hex(request, "end").value_or(0),
                     json_get_int(request, "n", 16));
     add_cycle_watch(reply);
@@ -53,9 +51,7 @@ void handle_pc_probe_arm(const char* request, Reply& reply) {
         pc_probe_parse_list(list->c_str());
     }
     const int count = pc_probe_arm();
-    if (count == 0) {
-        return reply.fail("pc_probe_arm needs pcs=... and/or qv_intro=1..5");
-    }
+    require(count != 0, "pc_probe_arm needs pcs=... and/or qv_intro=1..5");
     reply.add({{"armed", 1},
                {"n_pcs", count},
                {"sample_max", pc_probe_sample_limit()},
@@ -106,12 +102,9 @@ void handle_pc_probe_dump(const char*, Reply& reply) {
 
 void handle_dirty_break_range(const char* request, Reply& reply) {
     const auto first = json_get_hex(request, "lo"), end = json_get_hex(request, "hi");
-    if (!first || !end) {
-        return reply.fail(first ? "missing hi" : "missing lo");
-    }
-    if (*end <= *first) {
-        return reply.fail("invalid range");
-    }
+    require(first, "missing lo");
+    require(end, "missing hi");
+    require(*end > *first, "invalid range");
     range_watch_arm(*first, *end);
     reply.add({{"active", true}, {"lo", hex(*first)}, {"hi", hex(*end)}});
 }

@@ -188,8 +188,12 @@ static void add_fields(Reply& reply, const StateView& device) {
 
 void run_debug_command(const Command& command, const char* request, Reply& reply) {
     ASSERT_DOOR(request && on_emulation_thread());
-    if (command.run) {
-        command.run(request, reply);
+    try {
+        if (command.run) {
+            command.run(request, reply);
+        }
+    } catch (const CommandError& error) {
+        reply.fail(error.error, error.key);
     }
     reply.splice(command.answer);
     if (command.device && json_get_int(request, "fields", 0)) {

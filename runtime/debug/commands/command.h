@@ -103,6 +103,20 @@ class Reply {
     std::string members_;  // each with a comma before it
 };
 
+// Ends a handler: its command did not do what it was asked for.
+struct CommandError {
+    std::string error;
+    const char* key;
+};
+
+// The handler goes on only when this is true, or there.
+template <typename Wanted, typename Error>
+void require(const Wanted& wanted, const Error& error, const char* key = "error") {
+    if (!wanted) {
+        throw CommandError{error, key};
+    }
+}
+
 // A list under way; it ends with its scope. Entries that would make the reply longer than clients
 // take are left out.
 class ReplyList {

@@ -70,9 +70,7 @@ void handle_disc_tray_log(const char*, Reply& reply) {
 
 void handle_disc_select(const char* request, Reply& reply) {
     const int count = cdrom_disc_roster_count();
-    if (count == 0) {
-        return reply.fail("no multi-disc roster registered");
-    }
+    require(count != 0, "no multi-disc roster registered");
     const int disc = json_get_int(request, "n", 0);
     reply.set_ok(disc == 0 || psx_disc_tray_cycle(disc, DISC_REQUEST_DEBUG_SELECT) == DISC_CHANGED);
     reply.add({{"count", count}, {"selected", cdrom_disc_selected()}});

@@ -29,13 +29,9 @@ void handle_history(const char*, Reply& reply) {
 
 void handle_get_frame(const char* request, Reply& reply) {
     const int frame = json_get_int(request, "frame", -1);
-    if (frame < 0) {
-        return reply.fail("missing frame");
-    }
+    require(frame >= 0, "missing frame");
     const FrameRecord* f = frame_history_get(uint64_t(frame));
-    if (!f) {
-        return reply.fail("frame not in buffer");
-    }
+    require(f, "frame not in buffer");
     reply.add({{"frame", f->frame},
                {"verify_pass", -1},
                {"diff_count", 0},
@@ -63,12 +59,8 @@ template <typename Show>
 void list_frames(const char* request, Reply& reply, const char* name, const Show& show) {
     const int64_t start = json_get_int(request, "start", -1);
     const int64_t end = json_get_int(request, "end", -1);
-    if (start < 0 || end < 0) {
-        return reply.fail("missing start/end");
-    }
-    if (end - start >= MOST_FRAMES_AT_ONCE) {
-        return reply.fail("max 200 frames per request");
-    }
+    require(start >= 0 && end >= 0, "missing start/end");
+    require(end - start < MOST_FRAMES_AT_ONCE, "max 200 frames per request");
     ReplyList frames(reply, name);
     for (int64_t frame = start; frame <= end; frame++) {
         show(frames, frame, frame_history_get(uint64_t(frame)));
@@ -143,18 +135,12 @@ void handle_frame_fingerprint(const char* request, Reply& reply) {
 
 void handle_read_frame_ram(const char* request, Reply& reply) {
     const int frame = json_get_int(request, "frame", -1);
-    if (frame < 0) {
-        return reply.fail("missing frame");
-    }
+    require(frame >= 0, "missing frame");
     const auto address = json_get_hex(request, "addr");
-    if (!address) {
-        return reply.fail("missing addr");
-    }
+    require(address, "missing addr");
     const uint32_t length = uint32_t(json_get_count(request, "len", 1, 1, FRAME_SNAPSHOT_BYTES));
     const FrameRecord* f = frame_history_get(uint64_t(frame));
-    if (!f) {
-        return reply.fail("frame not in buffer");
-    }
+    require(f, "frame not in buffer");
     for (const FrameSnapshot& snapshot : f->snapshots) {
         const uint32_t offset = *address - snapshot.address;
         if (snapshot.address && offset <= FRAME_SNAPSHOT_BYTES - length) {
@@ -169,13 +155,9 @@ void handle_read_frame_ram(const char* request, Reply& reply) {
 
 void handle_set_snapshot(const char* request, Reply& reply) {
     const int slot = json_get_int(request, "slot", -1);
-    if (slot < 0 || slot >= FRAME_SNAPSHOTS) {
-        return reply.fail("invalid slot (0-3)");
-    }
+    require(slot >= 0 && slot < FRAME_SNAPSHOTS, "invalid slot (0-3)");
     const auto address = json_get_hex(request, "addr");
-    if (!address) {
-        return reply.fail("missing addr");
-    }
+    require(address, "missing addr");
     g_frame_snapshot_addresses[slot] = *address;
     reply.add({{"slot", slot}, {"addr", hex(*address)}});
 }

@@ -26,9 +26,7 @@ namespace {
 
 void handle_fntrace_arm(const char* request, Reply& reply) {
     const auto target = json_get_hex(request, "target");
-    if (!target) {
-        return reply.fail("missing target");
-    }
+    require(target, "missing target");
     if (*target == 0) {
         fntrace_arm_clear();
         return;

@@ -17,9 +17,7 @@
 namespace {
 
 void handle_gte_state(const char*, Reply& reply) {
-    if (!debug_cpu_ptr) {
-        return reply.fail("no cpu");
-    }
+    require(debug_cpu_ptr, "no cpu");
     reply.add({{"gte_exec", gte_get_exec_count()},
                {"gte_ctrl", hex_words(debug_cpu_ptr->gte_ctrl, 32)},
                {"gte_data", hex_words(debug_cpu_ptr->gte_data, 32)}});
@@ -153,9 +151,7 @@ void handle_pgxp_tri_ring(const char* request, Reply& reply) {
 
 void handle_pgxp_store_ring(const char* request, Reply& reply) {
     const PgxpStoreRing* ring = pgxp_store_ring();
-    if (!ring) {
-        return reply.fail("pgxp store ring not allocated (engine never armed)");
-    }
+    require(ring, "pgxp store ring not allocated (engine never armed)");
     const uint32_t low = json_get_hex(request, "addr_lo").value_or(0);
     const uint32_t high = json_get_hex(request, "addr_hi").value_or(0xFFFFFFFF);
     const auto pc = json_get_hex(request, "pc");

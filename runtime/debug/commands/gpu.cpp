@@ -145,9 +145,7 @@ void handle_gpu_ring_stats(const char*, Reply& reply) {
 
 void handle_gpu_frame_dump(const char* request, Reply& reply) {
     const int frame = json_get_int(request, "frame", -1);
-    if (frame < 0) {
-        return reply.fail("missing frame");
-    }
+    require(frame >= 0, "missing frame");
     const uint32_t most = uint32_t(json_get_count(request, "count", 8192, 1, 65536));
     const Gp0Ring& commands = gpu_gp0_ring_get();
     reply.add({{"frame", frame}, {"max_words", GP0_RING_WORDS}});
@@ -166,9 +164,7 @@ void handle_gpu_timeline(const char* request, Reply& reply) {
     const uint32_t last = any ? timeline[timeline.total() - 1].frame : 0;
     const int to = json_get_int(request, "to", int(last));
     const int from = std::max(json_get_int(request, "from", to - 7), 0);
-    if (to < from) {
-        return reply.fail("to < from");
-    }
+    require(to >= from, "to < from");
     reply.add({{"total", timeline.total()}, {"frames", list({first, last})}});
     bool cut = false;
     {

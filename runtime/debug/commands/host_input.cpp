@@ -181,18 +181,15 @@ void handle_debug_key(const char* request, Reply& reply) {
 
 void handle_window_size(const char* request, Reply& reply) {
     const int width = json_get_int(request, "w", -1), height = json_get_int(request, "h", -1);
-    if (!psx_debug_window_size(width, height)) {
-        return reply.fail("need a window and 64<=w,h<=16384");
-    }
+    require(psx_debug_window_size(width, height), "need a window and 64<=w,h<=16384");
     reply.add({{"w", width}, {"h", height}});
 }
 
 void handle_display_aspect(const char* request, Reply& reply) {
     const int width = json_get_int(request, "num", -1), height = json_get_int(request, "den", -1);
     const bool adaptive = json_get_int(request, "adaptive", 0) != 0;
-    if (!psx_debug_display_aspect(uint32_t(width), uint32_t(height), adaptive)) {
-        return reply.fail("invalid display aspect (4:3 or wider, terms 1..99)");
-    }
+    require(psx_debug_display_aspect(uint32_t(width), uint32_t(height), adaptive),
+            "invalid display aspect (4:3 or wider, terms 1..99)");
     reply.add({{"num", width}, {"den", height}, {"adaptive", int(adaptive)}});
 }
 

@@ -162,9 +162,7 @@ void handle_dirty_insn_log(const char* request, Reply& reply) {
 void write_log(const char* request, Reply& reply, const char* name, const std::string& entry) {
     const std::string path = json_get_str(request, "path", 511).value_or(name);
     std::FILE* file = std::fopen(path.c_str(), "w");
-    if (!file) {
-        return reply.fail("open failed");
-    }
+    require(file, "open failed");
     std::fprintf(file, "[%s]\n", entry.c_str());
     std::fclose(file);
     reply.add({{"file", path}, {"entries", int(!entry.empty())}});

@@ -204,9 +204,7 @@ void handle_dma_hold_ring(const char* request, Reply& reply) {
 void handle_event_ring_dump(const char* request, Reply& reply) {
     const std::string path = json_get_str(request, "path", 255).value_or("event_ring.json");
     const int entries = event_ring_dump_file(path.c_str());
-    if (entries < 0) {
-        return reply.fail("event_ring file open failed");
-    }
+    require(entries >= 0, "event_ring file open failed");
     reply.add({{"file", path}, {"entries", entries}});
 }
 

@@ -14,9 +14,7 @@
 namespace {
 
 void handle_get_registers(const char*, Reply& reply) {
-    if (!debug_cpu_ptr) {
-        return reply.fail("no cpu");
-    }
+    require(debug_cpu_ptr, "no cpu");
     const CPUState& cpu = *debug_cpu_ptr;
     reply.add({{"frame", s_frame_count},
                {"gpr", hex_words(cpu.gpr, 32)},
@@ -30,9 +28,7 @@ void handle_get_registers(const char*, Reply& reply) {
 
 void handle_read_ram(const char* request, Reply& reply) {
     const auto address = json_get_hex(request, "addr");
-    if (!address) {
-        return reply.fail("missing addr");
-    }
+    require(address, "missing addr");
     std::vector<uint8_t> bytes(size_t(json_get_count(request, "len", 1, 1, int(g_psx_ram_size))));
     uint32_t i = 0, word;
     while (i < bytes.size()) {
@@ -49,19 +45,16 @@ void handle_read_ram(const char* request, Reply& reply) {
                {"hex", hex_text(bytes.data(), bytes.size())}});
 }
 
-void handle_write_ram(const char* request, Reply& reply) {
+void handle_write_ram(const char* request, Reply&) {
     const auto address = json_get_hex(request, "addr"), value = json_get_hex(request, "val");
-    if (!address || !value) {
-        return reply.fail(address ? "missing val" : "missing addr");
-    }
+    require(address, "missing addr");
+    require(value, "missing val");
     psx_host_write_byte(*address, *value & 0xFF);
 }
 
 void handle_mem_words(const char* request, Reply& reply) {
     const auto address = json_get_hex(request, "addr");
-    if (!address) {
-        return reply.fail("missing addr");
-    }
+    require(address, "missing addr");
     uint32_t read[256];
     const int count = json_get_count(request, "count", 16, 1, 256);
     for (int i = 0; i < count; i++) {

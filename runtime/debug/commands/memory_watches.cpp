@@ -19,25 +19,18 @@ struct RangeTable {
     const char* refusal;  // when it is full
 
     void add(const char* request, Reply& reply) {
-        if (ranges.size() == most) {
-            return reply.fail(refusal);
-        }
-        Range range;
-        if (read(request, reply, range)) {
-            ranges.push_back(range);
-            reply.add({{"slot", ranges.size() - 1}});
-            tell(reply, range);
-        }
+        require(ranges.size() != most, refusal);
+        const Range range = read(request);
+        ranges.push_back(range);
+        reply.add({{"slot", ranges.size() - 1}});
+        tell(reply, range);
     }
 
-    static bool read(const char* request, Reply& reply, Range& range) {
+    static Range read(const char* request) {
         const auto first = json_get_hex(request, "lo"), end = json_get_hex(request, "hi");
-        if (!first || !end) {
-            reply.fail(first ? "missing hi" : "missing lo");
-            return false;
-        }
-        range = {psx_physical(*first), psx_physical(*end)};
-        return true;
+        require(first, "missing lo");
+        require(end, "missing hi");
+        return {psx_physical(*first), psx_physical(*end)};
     }
 
     static void tell(Reply& reply, const Range& range) {
@@ -79,19 +72,14 @@ void handle_wtrace_add(const char* request, Reply& reply) {
     s_writes.add(request, reply);
 }
 
-void handle_wtrace_del(const char* request, Reply& reply) {
+void handle_wtrace_del(const char* request, Reply&) {
     const int slot = json_get_int(request, "slot", -1);
-    if (slot < 0 || size_t(slot) >= s_writes.ranges.size()) {
-        return reply.fail("invalid slot");
-    }
+    require(slot >= 0 && size_t(slot) < s_writes.ranges.size(), "invalid slot");
     s_writes.ranges.erase(s_writes.ranges.begin() + slot);
 }
 
 void handle_wtrace_range(const char* request, Reply& reply) {
-    Range range;
-    if (!RangeTable::read(request, reply, range)) {
-        return;
-    }
+    const Range range = RangeTable::read(request);
     s_writes.ranges.clear();
     if (range.first != range.end) {
         s_writes.ranges.push_back(range);
@@ -161,23 +149,17 @@ void handle_rtrace_stats(const char*, Reply& reply) {
 
 void handle_watch(const char* request, Reply& reply) {
     const auto address = json_get_hex(request, "addr");
-    if (!address) {
-        return reply.fail("missing addr");
-    }
+    require(address, "missing addr");
     Watchpoint* const free = std::find_if(std::begin(s_watchpoints), std::end(s_watchpoints),
                                           [](const Watchpoint& w) { return !w.active; });
-    if (free == std::end(s_watchpoints)) {
-        return reply.fail("all watchpoint slots full (max 8)");
-    }
+    require(free != std::end(s_watchpoints), "all watchpoint slots full (max 8)");
     *free = {*address, uint8_t(psx_read_byte(*address)), true};
     reply.add({{"slot", free - s_watchpoints}, {"addr", hex(*address)}});
 }
 
 void handle_unwatch(const char* request, Reply& reply) {
     const auto address = json_get_hex(request, "addr");
-    if (!address) {
-        return reply.fail("missing addr");
-    }
+    require(address, "missing addr");
     for (Watchpoint& watchpoint : s_watchpoints) {
         if (watchpoint.active && watchpoint.address == *address) {
             watchpoint.active = false;

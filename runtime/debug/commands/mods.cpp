@@ -42,15 +42,11 @@ void handle_mod_counters(const char*, Reply& reply) {
 
 void handle_mod_cmd(const char* request, Reply& reply) {
     const auto name = json_get_str(request, "name", 63);
-    if (!name) {
-        return reply.fail("name required");
-    }
+    require(name, "name required");
     const std::string arguments = json_get_str(request, "args", 1023).value_or("");
     char answer[1024] = "";
     const int result = psx_mod_run_command(name->c_str(), arguments.c_str(), answer, sizeof answer);
-    if (result == -1) {
-        return reply.fail("unknown mod command");
-    }
+    require(result != -1, "unknown mod command");
     reply.add({{"result", result}, {"reply", answer}});
 }
 
@@ -62,16 +58,14 @@ void handle_mod_option(const char* request, Reply& reply) {
     const std::string option = json_get_str(request, "option", LONGEST).value_or("");
     if (const auto value = json_get_str(request, "value", LONGEST)) {
         const char* change[] = {package.c_str(), feature.c_str(), option.c_str(), value->c_str()};
-        if (!psx_mod_feature_set_option(change[0], change[1], change[2], change[3])) {
-            return reply.fail("no such option, or not this value");
-        }
+        require(psx_mod_feature_set_option(change[0], change[1], change[2], change[3]),
+                "no such option, or not this value");
         reply.add({{"live", psx_mod_set_option_live(change[0], change[1], change[2], change[3])}});
     }
     char value[LONGEST + 1] = "";
-    if (!psx_mod_option_value(package.c_str(), feature.c_str(), option.c_str(), value,
-                              sizeof value)) {
-        return reply.fail("unknown package, feature or option");
-    }
+    require(
+        psx_mod_option_value(package.c_str(), feature.c_str(), option.c_str(), value, sizeof value),
+        "unknown package, feature or option");
     reply.add({{"value", value}});
 }
 
@@ -91,26 +85,20 @@ std::string growing_text(size_t size, size_t most, const Write& write) {
 
 void handle_resident_status(const char*, Reply& reply) {
     const std::string packs = growing_text(4096, 4 << 20, psx_resident_status_json);
-    if (packs.empty()) {
-        return reply.fail("resident status too large");
-    }
+    require(!packs.empty(), "resident status too large");
     reply.add({{"packs", json(packs)}});
 }
 
 void handle_resident_events(const char* request, Reply& reply) {
     const int most = json_get_int(request, "count", 4096);
-    if (most <= 0) {
-        return reply.fail("count must be positive");
-    }
+    require(most > 0, "count must be positive");
     const FrameWindow frames = json_get_frames(request);
     const uint64_t first = uint64_t(std::max<int64_t>(frames.first, 0));
     const uint64_t last = frames.last < 0 ? UINT64_MAX : uint64_t(frames.last);
     const std::string events = growing_text(65536, 16 << 20, [&](char* text, int size) {
         return psx_resident_events_json(text, size, first, last, uint32_t(most));
     });
-    if (events.size() < 2) {
-        return reply.fail("resident events too large");
-    }
+    require(events.size() >= 2, "resident events too large");
     reply.splice(std::string_view(events).substr(1, events.size() - 2));
 }
 
@@ -184,20 +172,15 @@ void handle_present_image_ring_get(const char* request, Reply& reply) {
     const int sequence = json_get_int(request, "sequence", -1);
     uint32_t frame = uint32_t(json_get_int(request, "frame", -1));
     const auto path = json_get_str(request, "path", 511);
-    if ((int32_t(frame) < 0 && sequence < 0) || !path) {
-        return reply.fail("need frame or sequence and path");
-    }
+    require((int32_t(frame) >= 0 || sequence >= 0) && path, "need frame or sequence and path");
     uint8_t* rgb = nullptr;
     int width, height;
-    if (!(sequence >= 0 ? present_image_ring_get_sequence_rgb(uint32_t(sequence), &rgb, &width,
-                                                              &height, &frame)
-                        : present_image_ring_get_rgb(frame, &rgb, &width, &height))) {
-        return reply.fail("image not in presented-image ring");
-    }
+    require(sequence >= 0 ? present_image_ring_get_sequence_rgb(uint32_t(sequence), &rgb, &width,
+                                                                &height, &frame)
+                          : present_image_ring_get_rgb(frame, &rgb, &width, &height),
+            "image not in presented-image ring");
     const std::unique_ptr<uint8_t, decltype(&std::free)> owner(rgb, std::free);
-    if (!write_png(*path, rgb, uint32_t(width), uint32_t(height), 3)) {
-        return reply.fail("png write failed");
-    }
+    require(write_png(*path, rgb, uint32_t(width), uint32_t(height), 3), "png write failed");
     reply.add({MEMBERS(frame, sequence, width, height)});
 }
 

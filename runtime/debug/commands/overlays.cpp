@@ -218,9 +218,7 @@ void handle_overlay_irq_ratelimit(const char* request, Reply& reply) {
 
 void handle_overlay_native_event_granularity(const char* request, Reply& reply) {
     const auto mode = json_get_str(request, "mode", 31);
-    if (!mode) {
-        return reply.fail("missing mode (conservative|normal)");
-    }
+    require(mode, "missing mode (conservative|normal)");
     g_event_step_conservative = *mode == "conservative";
     psx_interrupts_need_check();
     reply.add({{"event_granularity", g_event_step_conservative ? "conservative" : "normal"}});

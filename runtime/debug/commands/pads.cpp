@@ -44,20 +44,15 @@ void set_host_layer(const char* request) {
         .triggers = {axis(request, TRIGGERS[0], 0), axis(request, TRIGGERS[1], 0)}};
 }
 
-bool read_connected(const char* request, Reply& reply, int* connected) {
-    *connected = json_get_int(request, "connected", -1);
-    if (*connected < -1 || *connected > 1) {
-        reply.fail("connected must be -1 (automatic), 0, or 1");
-        return false;
-    }
-    return true;
+int read_connected(const char* request) {
+    const int connected = json_get_int(request, "connected", -1);
+    require(connected >= -1 && connected <= 1, "connected must be -1 (automatic), 0, or 1");
+    return connected;
 }
 
-void hold(const char* request, Reply& reply, const PadOverride& pad) {
+void hold(const char* request, const PadOverride& pad) {
     const int type = json_get_int(request, "pad_type", -1);
-    if (type < -1 || type > PAD_JOGCON) {
-        return reply.fail("pad_type must be -1 (automatic), 0, 1, or 2");
-    }
+    require(type >= -1 && type <= PAD_JOGCON, "pad_type must be -1 (automatic), 0, 1, or 2");
     PadOverrides& o = g_pad_overrides;
     const int port = port_index(request);
     o.ports[port] = pad;
@@ -68,18 +63,14 @@ void hold(const char* request, Reply& reply, const PadOverride& pad) {
     }
 }
 
-void handle_set_input(const char* request, Reply& reply) {
-    int connected;
-    if (!read_connected(request, reply, &connected)) {
-        return;
-    }
+void handle_set_input(const char* request, Reply&) {
+    const int connected = read_connected(request);
     const auto buttons = json_get_hex(request, "buttons");
     if (json_get_str(request, "layer", 15) == "host") {
         set_host_layer(request);
-    } else if (!buttons) {
-        reply.fail("missing buttons");
     } else {
-        hold(request, reply, {.buttons = int(*buttons & 0xFFFF), .connected = connected});
+        require(buttons, "missing buttons");
+        hold(request, {.buttons = int(*buttons & 0xFFFF), .connected = connected});
         if (port_index(request) == 0) {
             PadOverrides& o = g_pad_overrides;
             o.has_triggers = names_any(request, TRIGGERS);
@@ -90,19 +81,13 @@ void handle_set_input(const char* request, Reply& reply) {
     pad_overrides_changed();
 }
 
-void handle_press(const char* request, Reply& reply) {
-    int connected;
-    if (!read_connected(request, reply, &connected)) {
-        return;
-    }
+void handle_press(const char* request, Reply&) {
+    const int connected = read_connected(request);
     const int buttons = json_get_int(request, "buttons", -1);
-    if (buttons < 0) {
-        return reply.fail("missing buttons");
-    }
-    hold(request, reply,
-         {.buttons = buttons & 0xFFFF,
-          .frames = json_get_int(request, "frames", 2),
-          .connected = connected});
+    require(buttons >= 0, "missing buttons");
+    hold(request, {.buttons = buttons & 0xFFFF,
+                   .frames = json_get_int(request, "frames", 2),
+                   .connected = connected});
     pad_overrides_changed();
 }
 
@@ -182,9 +167,7 @@ void handle_input_route_append(const char* request, Reply& reply) {
                                     ? "buttons must be a 16-bit pad word"
                                 : route.steps.size() == MOST_ROUTE_STEPS ? "input route is full"
                                                                          : nullptr;
-    if (refusal) {
-        return reply.fail(refusal);
-    }
+    require(!refusal, refusal);
     route.steps.push_back({uint32_t(frames), uint16_t(buttons)});
     reply.add({{"steps", route.steps.size()}});
 }
@@ -194,15 +177,10 @@ void handle_input_route_start(const char* request, Reply& reply) {
     const int port = json_get_int(request, "port", 1);
     const int at_frame = json_get_int(request, "at_frame", 0);
     const int after_load = json_get_int(request, "after_load", 0);
-    if (route.steps.empty()) {
-        return reply.fail("input route is empty");
-    }
-    if (port != 1 && port != 2) {
-        return reply.fail("port must be 1 or 2");
-    }
-    if ((after_load != 0 && after_load != 1) || (after_load && at_frame > 0)) {
-        return reply.fail("after_load must be 0 or 1 and cannot combine with at_frame");
-    }
+    require(!route.steps.empty(), "input route is empty");
+    require(port == 1 || port == 2, "port must be 1 or 2");
+    require((after_load == 0 || after_load == 1) && (!after_load || at_frame <= 0),
+            "after_load must be 0 or 1 and cannot combine with at_frame");
     if (g_pad_overrides.ports[port - 1].connected >= 0) {
         pad_override_clear(port - 1);
     }

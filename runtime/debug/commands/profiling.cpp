@@ -135,9 +135,8 @@ void handle_gcp_ring(const char* request, Reply& reply) {
     const std::string key = json_get_str(request, "key", 15).value_or("");
     if (!path.empty()) {
         uint64_t rows, weight;
-        if (!guest_cycle_profile_write_csv(path.c_str(), uint32_t(from), to, &rows, &weight)) {
-            return reply.fail("cannot open path");
-        }
+        require(guest_cycle_profile_write_csv(path.c_str(), uint32_t(from), to, &rows, &weight),
+                "cannot open path");
         reply.add({{"rows", rows}, {"weight", weight}});
     } else if (!key.empty()) {
         add_heaviest(request, key, from, to, reply);

@@ -13,27 +13,17 @@ namespace {
 
 void handle_savestate(const char* request, Reply& reply) {
     const int slot = json_get_int(request, "slot", -1);
-    if (slot < 0) {
-        return reply.fail("missing slot");
-    }
-    if (slot >= SAVE_SLOTS) {
-        return reply.fail("slot " + std::to_string(slot) + " out of range (0.." +
-                          std::to_string(SAVE_SLOTS - 1) + ")");
-    }
+    require(slot >= 0, "missing slot");
+    require(slot < SAVE_SLOTS, "slot " + std::to_string(slot) + " out of range (0.." +
+                                   std::to_string(SAVE_SLOTS - 1) + ")");
     const auto op = json_get_str(request, "op", 15);
-    if (!op) {
-        return reply.fail("missing op");
-    }
-    if (*op != "save" && *op != "load") {
-        return reply.fail("op must be save|load");
-    }
+    require(op, "missing op");
+    require(*op == "save" || *op == "load", "op must be save|load");
     const bool accepted =
         *op == "save" ? savestate_request_save(slot) : savestate_request_load(slot);
-    if (!accepted) {
-        return reply.fail(
+    require(accepted,
             "savestate request refused (LLE run cannot load states; check slot / configuration / "
             "netplay host)");
-    }
     reply.add({{"op", *op}, {"slot", slot}});
 }
 
@@ -72,23 +62,16 @@ void handle_overlay_status(const char*, Reply& reply) {
 void handle_overlay_image(const char* request, Reply& reply) {
     const auto panel = json_get_str(request, "panel", 31),
                path = json_get_str(request, "path", 1023);
-    if (!panel || !path) {
-        return reply.fail("panel and path required");
-    }
-    if (*panel != "save_states" && *panel != "rewind") {
-        return reply.fail("panel must be save_states or rewind");
-    }
+    require(panel && path, "panel and path required");
+    require(*panel == "save_states" || *panel == "rewind", "panel must be save_states or rewind");
     const uint32_t* pixels = nullptr;
     int width = 0, height = 0;
     const bool open = *panel == "rewind"
                           ? psx_rewind_overlay_image(&pixels, &width, &height)
                           : psx_savestate_menu_overlay_image(&pixels, &width, &height);
-    if (!open || !pixels || width < 1 || height < 1) {
-        return reply.fail("overlay is not open");
-    }
-    if (!write_png_argb(*path, pixels, uint32_t(width), uint32_t(height))) {
-        return reply.fail("overlay PNG write failed");
-    }
+    require(open && pixels && width >= 1 && height >= 1, "overlay is not open");
+    require(write_png_argb(*path, pixels, uint32_t(width), uint32_t(height)),
+            "overlay PNG write failed");
     reply.add({{"width", width}, {"height", height}});
 }
 
@@ -97,9 +80,7 @@ void handle_overlay_image(const char* request, Reply& reply) {
 void handle_turbo(const char* request, Reply& reply) {
     auto on = json_get_switch(request, "enabled");
     on = on ? on : json_get_switch(request, "on");
-    if (!on) {
-        return reply.fail("missing enabled");
-    }
+    require(on, "missing enabled");
     g_debug_turbo = *on;
     reply.add({{"enabled", g_debug_turbo}});
 }

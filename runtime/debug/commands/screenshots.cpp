@@ -27,16 +27,14 @@ std::string path_or(const char* request, const char* fallback) {
     return json_get_str(request, "path", 511).value_or(fallback);
 }
 
-// Finds out what is displayed, no larger than a console can. False after a failure.
-bool read_display(GpuDisplayInfo& display, Reply& reply) {
+// What is displayed, no larger than a console can.
+GpuDisplayInfo read_display() {
+    GpuDisplayInfo display;
     gpu_get_display_info(&display);
-    if (display.blanked || display.width == 0 || display.height <= 0) {
-        reply.fail("display disabled");
-        return false;
-    }
+    require(!display.blanked && display.width != 0 && display.height > 0, "display disabled");
     display.width = std::min(display.width, MOST_COLUMNS);
     display.height = std::min(display.height, int32_t(MOST_ROWS));
-    return true;
+    return display;
 }
 
 bool write_display(const std::string& path, const uint16_t* vram, const GpuDisplayInfo& display) {
@@ -51,15 +49,10 @@ bool write_display(const std::string& path, const uint16_t* vram, const GpuDispl
 }
 
 void handle_screenshot_file(const char* request, Reply& reply) {
-    GpuDisplayInfo display;
-    if (!read_display(display, reply)) {
-        return;
-    }
+    const GpuDisplayInfo display = read_display();
     fetch_vram();
     const std::string path = path_or(request, "psx_screenshot.png");
-    if (!write_display(path, gpu_get_vram(), display)) {
-        return reply.fail("cannot open file");
-    }
+    require(write_display(path, gpu_get_vram(), display), "cannot open file");
     reply.add({MEMBERS(path, display.width, display.height)});
 }
 
@@ -111,22 +104,15 @@ void handle_screenshot(const char* request, Reply& reply) {
 }
 
 void handle_screenshot_hires(const char* request, Reply& reply) {
-    GpuDisplayInfo display;
-    if (!read_display(display, reply)) {
-        return;
-    }
-    if (display.depth24) {
-        return reply.fail("24bpp scanout (unsupported)");
-    }
+    const GpuDisplayInfo display = read_display();
+    require(!display.depth24, "24bpp scanout (unsupported)");
     const uint32_t scale = uint32_t(std::max(gr_scale(), 1));
     const uint32_t width = display.width * scale, height = uint32_t(display.height) * scale;
     std::vector<uint32_t> pixels(size_t(width) * height);
     gr_render_display_hires(pixels.data(), int(width * 4), int(display.display_x),
                             int(display.display_y), int(display.width), display.height);
     const std::string path = path_or(request, "psx_screenshot_hires.png");
-    if (!write_png_argb(path, pixels.data(), width, height)) {
-        return reply.fail("cannot open file");
-    }
+    require(write_png_argb(path, pixels.data(), width, height), "cannot open file");
     reply.add({MEMBERS(path, width, height, scale)});
 }
 
@@ -134,11 +120,9 @@ void handle_screenshot_hires(const char* request, Reply& reply) {
 
 void handle_present_shot(const char* request, Reply& reply) {
     const std::string path = path_or(request, "psx_present_shot.png");
-    if (!present_shot_request(path.c_str())) {
-        return reply.fail(
+    require(present_shot_request(path.c_str()),
             "present_shot unavailable (headless, or the Vulkan backend which has no present "
             "readback)");
-    }
     reply.add({{"path", path}, {"staged", true}, {"seq", present_shot_seq()}});
 }
 
@@ -148,17 +132,12 @@ void handle_present_shot_seq(const char*, Reply& reply) {
 
 void handle_host_osd_shot(const char* request, Reply& reply) {
     const auto path = json_get_str(request, "path", 511);
-    if (!path) {
-        return reply.fail("need path");
-    }
+    require(path, "need path");
     const uint32_t* pixels;
     int width, height;
-    if (!host_osd_image(&pixels, &width, &height) || !pixels || width < 1 || height < 1) {
-        return reply.fail("no host OSD text image");
-    }
-    if (!write_png_argb(*path, pixels, uint32_t(width), uint32_t(height))) {
-        return reply.fail("png write failed");
-    }
+    require(host_osd_image(&pixels, &width, &height) && pixels && width >= 1 && height >= 1,
+            "no host OSD text image");
+    require(write_png_argb(*path, pixels, uint32_t(width), uint32_t(height)), "png write failed");
     reply.add({{"width", width}, {"height", height}});
 }
 
@@ -193,9 +172,7 @@ void handle_display_ring_get(const char* request, Reply& reply) {
     GpuDisplayInfo display = record->display;
     display.width = std::min(display.width, MOST_COLUMNS);
     display.height = std::min(display.height, int32_t(MOST_ROWS));
-    if (!write_display(path, record->vram, display)) {
-        return reply.fail("cannot open file");
-    }
+    require(write_display(path, record->vram, display), "cannot open file");
     reply.add({MEMBERS(frame, path, display.width, display.height),
                {"depth24", int(display.depth24 != 0)}});
 }
@@ -215,9 +192,7 @@ void handle_display_ring_aux(const char* request, Reply& reply) {
         return;
     }
     std::FILE* file = std::fopen(path.c_str(), "wb");
-    if (!file) {
-        return reply.fail("cannot open file");
-    }
+    require(file, "cannot open file");
     const size_t written = std::fwrite(record->vram, 2, VRAM_WIDTH * VRAM_HEIGHT, file);
     std::fclose(file);
     reply.add({{"frame", frame}, {"path", path}, {"vram_words", written}});
@@ -242,9 +217,7 @@ void handle_dump_buffer(const char* request, Reply& reply) {
     band.height = 240;
     fetch_vram();
     const std::string path = path_or(request, "psx_buffer.png");
-    if (!write_display(path, gpu_get_vram(), band)) {
-        return reply.fail("cannot open file");
-    }
+    require(write_display(path, gpu_get_vram(), band), "cannot open file");
     reply.add({{"path", path}, {"y", y}});
 }
 
@@ -265,26 +238,20 @@ void handle_wide_full(const char* request, Reply& reply) {
     int width = 0, height = 0;
     const std::unique_ptr<uint32_t[]> pixels = read_wide_surface(
         std::clamp(wanted, LEAST, MOST), json_get_int(request, "base_x", 0), &width, &height);
-    if (!pixels) {
-        return reply.fail("no wide surface (SW backend? native-wide engaged?)");
-    }
+    require(pixels, "no wide surface (SW backend? native-wide engaged?)");
     if (json_get_int(request, "alpha", 0) != 0) {
         std::transform(pixels.get(), pixels.get() + size_t(width) * size_t(height), pixels.get(),
                        [](uint32_t pixel) { return (pixel >> 24) * 0x010101; });
     }
     const std::string path = path_or(request, "psx_wide_full.png");
-    if (!write_png_argb(path, pixels.get(), uint32_t(width), uint32_t(height))) {
-        return reply.fail("cannot open file");
-    }
+    require(write_png_argb(path, pixels.get(), uint32_t(width), uint32_t(height)),
+            "cannot open file");
     reply.add({MEMBERS(path, width, height)});
 }
 
 void handle_screenshot_wide_hires(const char* request, Reply& reply) {
     constexpr size_t LEAST = 64 << 20, MOST = 256 << 20;  // pixels
-    GpuDisplayInfo display;
-    if (!read_display(display, reply)) {
-        return;
-    }
+    const GpuDisplayInfo display = read_display();
     const int scale = std::max(gr_scale(), 1);
     const int key = json_get_int(request, "base_x", int(display.display_x));
     const int first_row = scale * int(display.display_y);
@@ -293,18 +260,13 @@ void handle_screenshot_wide_hires(const char* request, Reply& reply) {
     int width = 0, height = 0;
     const std::unique_ptr<uint32_t[]> pixels =
         read_wide_surface(wanted > LEAST && wanted < MOST ? wanted : LEAST, key, &width, &height);
-    if (!pixels) {
-        return reply.fail("no wide surface (native-wide not engaged?)");
-    }
+    require(pixels, "no wide surface (native-wide not engaged?)");
     const int rows = std::min(scale * display.height, height - first_row);
-    if (rows <= 0) {
-        return reply.fail("display band outside the surface");
-    }
+    require(rows > 0, "display band outside the surface");
     const std::string path = path_or(request, "psx_screenshot_wide_hires.png");
-    if (!write_png_argb(path, pixels.get() + size_t(width) * size_t(first_row), uint32_t(width),
-                        uint32_t(rows))) {
-        return reply.fail("cannot open file");
-    }
+    require(write_png_argb(path, pixels.get() + size_t(width) * size_t(first_row), uint32_t(width),
+                           uint32_t(rows)),
+            "cannot open file");
     reply.add({{"path", path}, {"width", width}, {"height", rows}, {"scale", scale}});
 }
 

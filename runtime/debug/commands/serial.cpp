@@ -102,9 +102,7 @@ struct ByteWindow {
 
 void handle_sio_trace_window(const char* request, Reply& reply) {
     const ByteWindow window(request, "seq");
-    if (window.byte < 0) {
-        return reply.fail("missing seq");
-    }
+    require(window.byte >= 0, "missing seq");
     const SioByteRing& bytes = sio_get_trace();
     reply.add({{"total", bytes.total()}, {"oldest", bytes.oldest()}, {"seq", window.byte}});
     ReplyList entries(reply, "entries");
@@ -130,9 +128,7 @@ void handle_sio_irq_dump(const char* request, Reply& reply) {
 
 void handle_sio_irq_window(const char* request, Reply& reply) {
     const ByteWindow window(request, "byte_seq");
-    if (window.byte < 0) {
-        return reply.fail("missing byte_seq");
-    }
+    require(window.byte >= 0, "missing byte_seq");
     const SioIrqRing& irqs = sio_get_irq_ring();
     const int source = json_get_int(request, "src", -1);
     reply.add({{"total", irqs.total()},
@@ -161,9 +157,7 @@ void handle_card_handoff(const char* request, Reply& reply) {
 
 void handle_empty_window(const char* request, Reply& reply) {
     const int byte = json_get_int(request, "byte_seq", -1);
-    if (byte < 0) {
-        return reply.fail("missing byte_seq");
-    }
+    require(byte >= 0, "missing byte_seq");
     reply.add({{"total", 0},
                {"available", 0},
                {"byte_seq", byte},

@@ -30,9 +30,7 @@ void handle_thread_ctx_ring(const char* request, Reply& reply) {
 
 void handle_evcb_snapshot(const char*, Reply& reply) {
     constexpr uint32_t TABLE = 0x120, BYTES = 0x124, BLOCK_BYTES = 28, MOST = 32;
-    if (!debug_cpu_ptr) {
-        return reply.fail("no cpu ptr");
-    }
+    require(debug_cpu_ptr, "no cpu ptr");
     const uint32_t base = psx_peek_word_untraced(TABLE), bytes = psx_peek_word_untraced(BYTES);
     const uint32_t count = std::min(bytes / BLOCK_BYTES, MOST);
     const uint32_t* r = debug_cpu_ptr->gpr;

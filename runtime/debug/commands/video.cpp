@@ -76,16 +76,12 @@ void handle_video_info(const char*, Reply& reply) {
 void handle_video_set(const char* request, Reply& reply) {
     const int resolution = json_get_int(request, "internal_resolution", NOT_GIVEN);
     const int supersample = json_get_int(request, "supersample", NOT_GIVEN);
-    if (resolution == NOT_GIVEN && supersample == NOT_GIVEN) {
-        return reply.fail("video_set needs internal_resolution and/or supersample");
-    }
-    if (resolution != NOT_GIVEN && (resolution < -2 || resolution == 0 || resolution > 8640)) {
-        return reply.fail(
+    require(resolution != NOT_GIVEN || supersample != NOT_GIVEN,
+            "video_set needs internal_resolution and/or supersample");
+    require(resolution == NOT_GIVEN || (resolution >= -2 && resolution != 0 && resolution <= 8640),
             "invalid internal_resolution (1 native, -1 match display, -2 auto, 2..8640 lines)");
-    }
-    if (supersample != NOT_GIVEN && (supersample < 1000 || supersample > 4000)) {
-        return reply.fail("invalid supersample (1000..4000 thousandths)");
-    }
+    require(supersample == NOT_GIVEN || (supersample >= 1000 && supersample <= 4000),
+            "invalid supersample (1000..4000 thousandths)");
     PsxHostVideoSettings settings;
     psx_video_current(&settings);
     if (resolution != NOT_GIVEN) {
@@ -118,13 +114,9 @@ void handle_dynres(const char*, Reply& reply) {
 
 void handle_dynres_force(const char* request, Reply& reply) {
     const int scale = json_get_int(request, "scale", -1);
-    if (scale < 0) {
-        return reply.fail("need scale (0 releases)");
-    }
+    require(scale >= 0, "need scale (0 releases)");
     const int level = psx_dynres_force(scale);
-    if (level < 0) {
-        return reply.fail("dynamic resolution is not on");
-    }
+    require(level >= 0, "dynamic resolution is not on");
     reply.add({{"level", level}, {"forced", int(scale != 0)}});
 }
 
@@ -137,14 +129,10 @@ uint64_t hash_of_vram() {
 // Changing how fine the picture is must not change what the guest sees.
 void handle_dynres_check(const char* request, Reply& reply) {
     const auto scales = json_get_str(request, "seq", 255);
-    if (!scales) {
-        return reply.fail("need seq");
-    }
+    require(scales, "need seq");
     GlDynresStats s;
     gl_renderer_dynres_stats(&s);
-    if (s.ceiling <= 1) {
-        return reply.fail("runtime scale steps are not available");
-    }
+    require(s.ceiling > 1, "runtime scale steps are not available");
     const int level = s.level;
     const uint64_t hash = hash_of_vram();
     int mismatches = 0;
@@ -176,23 +164,17 @@ void handle_dynres_check(const char* request, Reply& reply) {
 
 // ---- Texture packs ----
 
-// Returns false after a failure.
-bool change_textures(const char* request, const GpuHdTexturesDiag& now, Reply& reply) {
+void change_textures(const char* request, const GpuHdTexturesDiag& now) {
     const int replacements = json_get_int(request, "replacements", -1);
     const int dump = json_get_int(request, "dump", -1);
     const bool reload = json_get_int(request, "reload", 0) != 0;
     if (replacements == -1 && dump == -1 && !reload) {
-        return true;
+        return;
     }
-    if (replacements < -1 || replacements > 1 || dump < -1 || dump > 1) {
-        reply.fail("replacements and dump must be 0 or 1");
-        return false;
-    }
+    require(std::abs(replacements) <= 1 && std::abs(dump) <= 1,
+            "replacements and dump must be 0 or 1");
     const std::string root = now.root ? now.root : "";
-    if (root.empty()) {
-        reply.fail("no texture pack is configured; enable the mod and click Play");
-        return false;
-    }
+    require(!root.empty(), "no texture pack is configured; enable the mod and click Play");
     char error[512] = "";
     bool done = true;
     if (replacements != -1) {
@@ -204,18 +186,13 @@ bool change_textures(const char* request, const GpuHdTexturesDiag& now, Reply& r
         }
         done = !reload || gpu_hd_textures_reload(error, sizeof error);
     }
-    if (!done) {
-        reply.fail(error);
-    }
-    return done;
+    require(done, error);
 }
 
 void handle_hd_textures(const char* request, Reply& reply) {
     GpuHdTexturesDiag d;
     gpu_hd_textures_get_diag(&d);
-    if (!change_textures(request, d, reply)) {
-        return;
-    }
+    change_textures(request, d);
     gpu_hd_textures_get_diag(&d);
     reply.add(
         {{"root", d.root},

@@ -37,9 +37,7 @@ std::string digits(uint32_t number, int count = 8) {
 
 void handle_ws_margin(const char* request, Reply& reply) {
     const int pixels = json_get_int(request, "value", -2);
-    if (pixels < -1) {
-        return reply.fail("missing value (>=0 to force, -1 to clear)");
-    }
+    require(pixels >= -1, "missing value (>=0 to force, -1 to clear)");
     gpu_ws_set_margin_override(pixels);
     GpuWidescreenDebug now;
     gpu_ws_get_debug(&now);
@@ -48,18 +46,14 @@ void handle_ws_margin(const char* request, Reply& reply) {
 
 void handle_ws_aspect(const char* request, Reply& reply) {
     const int width = json_get_int(request, "num", 0), height = json_get_int(request, "den", 0);
-    if (width <= 0 || height <= 0) {
-        return reply.fail("need num>0 den>0 (4 3 = squash off)");
-    }
+    require(width > 0 && height > 0, "need num>0 den>0 (4 3 = squash off)");
     gte_set_display_aspect(width, height);
     reply.add({{"num", width}, {"den", height}});
 }
 
 void handle_ws_hud_mode(const char* request, Reply& reply) {
     const auto on = json_get_switch(request, "tag_rects");
-    if (!on) {
-        return reply.fail("missing tag_rects (0|1)");
-    }
+    require(on, "missing tag_rects (0|1)");
     gpu_ws_set_nw_hud_tag_rects(*on);
     reply.add({{"tag_rects", int(*on)}});
 }
@@ -160,13 +154,9 @@ void handle_ws_dome(const char* request, Reply& reply) {
 
 void handle_ws_aspect_cone_site(const char* request, Reply& reply) {
     const auto address = json_get_hex(request, "address");
-    if (!address) {
-        return reply.fail("missing address");
-    }
+    require(address, "missing address");
     const ViewConeCounts* counts = view_cone_counts(*address);
-    if (!counts) {
-        return reply.fail("aspect-cone site not configured");
-    }
+    require(counts, "aspect-cone site not configured");
     reply.add({{"address", hex(*address | 0x80000000)},
                {"calls", counts->calls},
                {"identity_43", counts->narrow},
@@ -281,14 +271,10 @@ void handle_ws_census(const char* request, Reply& reply) {
         return reply.add({{"on", int(action == "on")}, {"seq", gpu_ws_census_seq()}});
     }
     const int first = json_get_int(request, "start", -1), last = json_get_int(request, "end", -1);
-    if (first < 0 || last < 0) {
-        return reply.fail("missing start/end (or action on|off)");
-    }
+    require(first >= 0 && last >= 0, "missing start/end (or action on|off)");
     const std::string path = json_get_str(request, "out", 255).value_or("psx_census.csv");
     const int rows = gpu_ws_census_dump(uint32_t(first), uint32_t(last), path.c_str());
-    if (rows < 0) {
-        return reply.fail("census dump: cannot open file");
-    }
+    require(rows >= 0, "census dump: cannot open file");
     reply.add({{"rows", rows}, {"path", path}, {"seq", gpu_ws_census_seq()}});
 }
 

@@ -28,9 +28,8 @@ void handle_gl_fbo_peek(const char* request, Reply& reply) {
     const int width = json_get_count(request, "w", 8, 1, 128);
     const int height = json_get_count(request, "h", 1, 1, 128);
     std::vector<uint16_t> pixels(size_t(width) * size_t(height));
-    if (!gl_renderer_fbo_peek(x, y, width, height, pixels.data())) {
-        return reply.fail("GL pipeline inactive or rect out of range");
-    }
+    require(gl_renderer_fbo_peek(x, y, width, height, pixels.data()),
+            "GL pipeline inactive or rect out of range");
     std::string digits;
     for (uint16_t pixel : pixels) {
         char text[8];
@@ -60,9 +59,7 @@ void handle_gl_vram_diff(const char*, Reply& reply) {
     PixelRect box;
     uint16_t values[8][2];
     const int samples = gl_renderer_vram_diff(&count, &box, places, values) - 1;
-    if (samples < 0) {
-        return reply.fail("GL pipeline inactive");
-    }
+    require(samples >= 0, "GL pipeline inactive");
     int gpu_ahead;
     gl_renderer_diag(&gpu_ahead, nullptr, nullptr);
     reply.add({{"mismatches", count},
@@ -123,9 +120,7 @@ void handle_post_shader(const char* request, Reply& reply) {
     int length = 0;
     const std::string members = text_from(
         16384, [&](char* text, int size) { length = gl_renderer_post_shader_debug(text, size); });
-    if (length == 0) {
-        return reply.fail("post shader diagnostics exceed response capacity");
-    }
+    require(length != 0, "post shader diagnostics exceed response capacity");
     reply.add({{"loaded", gl_renderer_post_shader_loaded()}});
     reply.splice(members);
 }

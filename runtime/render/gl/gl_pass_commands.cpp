@@ -94,9 +94,7 @@ void handle_render_pass_refuse(const char* request, Reply& reply) {
 
 void handle_render_pass_dump(const char* request, Reply& reply) {
     const auto path = json_get_str(request, "path", 399);
-    if (!path) {
-        return reply.fail("missing path");
-    }
+    require(path, "missing path");
     const int count = json_get_int(request, "count", 1);
     gl_renderer_pass_dump_arm(path->c_str(), count);
     reply.add({{"count", count}});
@@ -143,12 +141,8 @@ void handle_stereo_stats(const char*, Reply& reply) {
 void handle_stereo_dump(const char* request, Reply& reply) {
     const int count = json_get_int(request, "count", 1);
     const auto path = json_get_str(request, "path", 399);
-    if (!path) {
-        return reply.fail("missing path");
-    }
-    if (count < 1 || count > 100) {
-        return reply.fail("count must be 1..100");
-    }
+    require(path, "missing path");
+    require(count >= 1 && count <= 100, "count must be 1..100");
     gl_renderer_stereo_dump_arm(path->c_str(), count);
     reply.add({{"count", count}});
 }
@@ -159,9 +153,7 @@ void handle_frame_trace(const char* request, Reply& reply) {
     const auto write =
         format == "chrome" ? psx_frame_trace_to_chrome_json : psx_frame_trace_to_json;
     const int length = write(nullptr, 0, uint32_t(most));
-    if (length <= 0) {
-        return reply.fail("frame trace export failed");
-    }
+    require(length > 0, "frame trace export failed");
     const FrameTraceSummary s = psx_frame_trace_summary();
     reply.add({{"enabled", psx_frame_trace_enabled()},
                {"capacity", s.capacity},
@@ -203,9 +195,8 @@ void handle_openxr_control(const char* request, Reply& reply) {
         psx_mod_openxr_recenter();
     }
     const std::optional<bool> enable = json_get_switch(request, "enable");
-    if (enable && !psx_mod_openxr_enable(*enable)) {
-        return reply.fail("OpenXR enable refused (not compiled or rendering)");
-    }
+    require(!enable || psx_mod_openxr_enable(*enable),
+            "OpenXR enable refused (not compiled or rendering)");
     handle_openxr_stats(request, reply);
 }
 
@@ -259,9 +250,7 @@ void handle_openxr_input(const char*, Reply& reply) {
 void handle_openxr_hands(const char*, Reply& reply) {
     OpenXrHands hands = {};
     hands.struct_size = sizeof hands;
-    if (!psx_mod_openxr_hands(&hands)) {
-        return reply.fail("hand snapshot unavailable");
-    }
+    require(psx_mod_openxr_hands(&hands), "hand snapshot unavailable");
     std::string poses = "[";
     for (const auto& hand : hands.poses) {
         poses += poses.size() > 1 ? ",[" : "[";
