@@ -208,15 +208,13 @@ void note_all_pages_written() {
 
 void decide_kernel_bless() {
     s_kernel.decided = true;
-    s_kernel.enabled = s_bless_kernel.on() && psx_bios_kernel_body_count <= MAX_KERNEL_BODIES;
     s_kernel.ram_start = psx_bios_image.kbless_ram_lo;
     s_kernel.ram_size = psx_bios_image.kbless_ram_hi - psx_bios_image.kbless_ram_lo;
+    s_kernel.enabled = s_bless_kernel.on() && s_kernel.ram_size != 0 &&
+                       psx_bios_kernel_body_count <= MAX_KERNEL_BODIES;
     s_kernel.rom_offset = psx_bios_image.kbless_rom_off;
     s_kernel.patches = psx_bios_kernel_patch_ranges;
     s_kernel.patch_count = s_kernel_patches.on() ? psx_bios_kernel_patch_range_count : 0;
-    if (s_kernel.ram_size == 0) {
-        s_kernel.enabled = false;
-    }
     if (uint64_t(s_kernel.rom_offset) + s_kernel.ram_size > PSX_BIOS_ROM_BYTES) {
         fprintf(stderr,
                 "FATAL: psx_bios_image kbless window [0x%X,+0x%X) exceeds the %u-byte ROM\n",
@@ -621,12 +619,8 @@ void psx_kernel_bless_note_range(uint32_t address, uint32_t length) {
 }
 
 int psx_kernel_patch_range_ends_at(uint32_t address) {
-    for (uint32_t i = 0; i < s_kernel.patch_count; i++) {
-        if (s_kernel.patches[i].end == address) {
-            return 1;
-        }
-    }
-    return 0;
+    return std::any_of(s_kernel.patches, s_kernel.patches + s_kernel.patch_count,
+                       [=](const auto& patch) { return patch.end == address; });
 }
 
 void psx_kernel_bless_resync_after_restore(void) {

@@ -542,11 +542,9 @@ int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken
     const bool on_sign = in.operation() == Operation::REGIMM;
     const Lists lists(in);
     if (on_sign && in.rt() == 0) {  // BLTZ
-        if (lists.have(WS_BLTZ)) {
-            taken = value < -margin;
-        } else if (lists.have(WS_SCREEN_X)) {
+        if (!lists.have(WS_BLTZ) && lists.have(WS_SCREEN_X)) {
             taken = value < -margin * 0x10000;
-        } else if (culls_at(in).branch) {
+        } else if (lists.have(WS_BLTZ) || culls_at(in).branch) {
             taken = value < -margin;
         }
     } else if (on_sign && in.rt() == 1 && lists.have(WS_BGEZ)) {
@@ -570,25 +568,26 @@ int interpreter_site_branch(CPUState* cpu, uint32_t pc, uint32_t word, int taken
 }
 
 uint32_t interpreter_site_load(uint32_t pc, uint32_t word, uint32_t value) {
+    static constexpr struct {
+        WidescreenSiteList list;
+        Operation operation;
+        int32_t (*widened)(int32_t value);
+    } LOADS[] = {{WS_VIEWPORT_WIDTH, Operation::LW, psx_ws_local_viewport_width},
+                 {WS_PLANE_NX, Operation::LW, psx_ws_plane_nx},
+                 {WS_XCLIP_LOAD, Operation::LW, psx_ws_xclip_bound},
+                 {WS_BACKDROP_X, Operation::LH, psx_ws_backdrop_x}};
     const int32_t margin = psx_ws_x_margin(), x = int32_t(value);
     const Instruction in(word, pc);
     const Operation operation = in.operation();
-    const bool is_word = operation == Operation::LW;
-    if (margin <= 0 || (!is_word && operation != Operation::LH && operation != Operation::LHU)) {
+    if (margin <= 0 ||
+        (operation != Operation::LW && operation != Operation::LH && operation != Operation::LHU)) {
         return value;
     }
     const Lists lists(in);
-    if (is_word && lists.have(WS_VIEWPORT_WIDTH)) {
-        return uint32_t(psx_ws_local_viewport_width(x));
-    }
-    if (is_word && lists.have(WS_PLANE_NX)) {
-        return uint32_t(psx_ws_plane_nx(x));
-    }
-    if (is_word && lists.have(WS_XCLIP_LOAD)) {
-        return uint32_t(psx_ws_xclip_bound(x));
-    }
-    if (operation == Operation::LH && lists.have(WS_BACKDROP_X)) {
-        return uint32_t(psx_ws_backdrop_x(x));
+    for (const auto& load : LOADS) {
+        if (operation == load.operation && lists.have(load.list)) {
+            return uint32_t(load.widened(x));
+        }
     }
     if (lists.have(WS_CLIP_EDGE_X_LOAD)) {
         const int32_t width = int32_t(widescreen_game().cull.effective_clip_edge_width());

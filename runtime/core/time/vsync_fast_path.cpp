@@ -169,6 +169,8 @@ void watch_loop() {
     g_psx_stores_counted = 1;
 }
 
+enum { S0 = 16, S1 = 17 };
+
 // One guest register as a bit of a read mask.
 constexpr uint32_t reads(uint32_t reg) {
     return 1u << reg;
@@ -195,7 +197,6 @@ void reload(CPUState* cpu, uint32_t offset, uint32_t reg) {
 // Interrupts wait for the end: translated code would go on from the middle, which takes another
 // time.
 void run_body(CPUState* cpu) {
-    enum { S0 = 16, S1 = 17 };
     const uint32_t entry = g_vsync_query_function;
     uint32_t* const r = cpu->gpr;
 
@@ -242,7 +243,6 @@ void run_body(CPUState* cpu) {
 
 // The same when nothing can happen meanwhile and the stack holds already what the function saves.
 bool repeat_body(CPUState* cpu) {
-    enum { S0 = 16, S1 = 17 };
     uint32_t* const r = cpu->gpr;
     const uint32_t frame = r[GPR_SP] - 32;
     const uint64_t end = psx_cycle_count + s_repeated.cycles;
