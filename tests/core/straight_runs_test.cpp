@@ -7,24 +7,39 @@
 #include "console_fixture.h"
 #include "core/code/ram_dispatch.h"
 #include "core/time/fast_path_gates.h"
+#include "guest/bios_backends.h"
 #include "mips_words.h"
+#include "support/no_guest_units/no_bios.h"
 
 namespace {
 
-constexpr uint32_t CODE = 0x80100000, CALLEE = 0x80110000, DATA = 0x80120000, RETURN = 0x80000000;
-constexpr uint32_t FIRST = 8, LAST = 15, IN_RAM = 16, NEAR = 17, EITHER = 18, TURNS = 19, RA = 31;
+constexpr uint32_t CALLEE = 0x80110000, DATA = 0x80120000, RETURN = 0x80000000;
+constexpr uint32_t VECTOR = 0x80000080, TIMERS = 0x1F801100, INTERRUPT_MASK = 0x1F801074;
+
+// Where code lies: also across pages, and through the mirrors of RAM.
+constexpr uint32_t PLACES[] = {0x80100000, 0x80100F84, 0x00100000, 0x80300FF8, 0xA0100000};
+
+// Registers. Those from FIRST to LAST hold numbers, those behind point somewhere.
+constexpr uint32_t SCRATCH = 1, DIGEST = 2, INDEX = 3, FIRST = 8, LAST = 15, IN_RAM = 16, NEAR = 17,
+                   EITHER = 18, TURNS = 19, OTHER_SIDE = 20, BACK = 21, CALLED = 22, ANYWHERE = 23,
+                   CODE = 24, WORD = 25, K0 = 26, K1 = 27, OTHER_WORD = 28, RA = 31;
+
+constexpr uint32_t xor_of(uint32_t rd, uint32_t rs, uint32_t rt) {
+    return special(38, rs, rt, rd);
+}
 
 // Loops of whatever takes time in its own way: loads from both sides and into registers that are
 // wanted at once, results of the multiplier and the GTE that must be awaited, stores, branches with
-// work in their delay slots, calls.
+// work in their delay slots, calls. And of what ends a run: ports, exceptions, changed code.
 class Writer {
   public:
     explicit Writer(uint32_t seed) : random_(seed) {}
 
     std::vector<uint32_t> write() {
         std::vector<uint32_t> code = {addiu(TURNS, 0, 40)};
+        std::vector<uint32_t> changing, changes;  // what is overwritten, and by whom
         for (int i = 0, count = 20 + pick(60); i < count; i++) {
-            const int what = pick(14);
+            const int what = pick(16);
             if (what == 0) {  // over the next one or two, or not
                 code.push_back(bne(reg(), reg(), 2 + pick(2)));
                 code.push_back(plain());
@@ -34,19 +49,30 @@ class Writer {
                                                 << 21);  // bgezal, to where it goes on in any case
                 code.push_back(plain());
             } else if (what <= 3) {
-                code.push_back(pick(2) ? jump(3, CALLEE) : special(9, 22, 0, RA));  // jal, jalr
+                code.push_back(pick(2) ? jump(3, CALLEE) : special(9, CALLED, 0, RA));  // jal, jalr
                 code.push_back(plain());
+            } else if (what == 4 && pick(2)) {
+                changing.push_back(uint32_t(code.size()));
+                code.insert(code.end(), {NOP, plain(), plain()});
+            } else if (what == 5 && pick(2)) {
+                changes.push_back(uint32_t(code.size()));
+                code.insert(code.end(), {NOP, xor_of(WORD, WORD, OTHER_WORD)});
             } else {
                 code.push_back(plain());
             }
         }
+        for (const uint32_t at : changes) {
+            if (!changing.empty()) {
+                code[at] = sw(WORD, 4 * changing[pick(uint32_t(changing.size()))], CODE);
+            }
+        }
+        code.insert(code.end(), {special(0, 0, TURNS, INDEX, 2),     // sll
+                                 immediate(12, INDEX, INDEX, 0x1C),  // andi
+                                 addu(INDEX, INDEX, IN_RAM), lw(ANYWHERE, 0x100, INDEX)});
         code.push_back(addiu(TURNS, TURNS, 0xFFFF));
         code.push_back(bne(TURNS, 0, uint32_t(-int(code.size()))));
-        code.push_back(
-            special(38, EITHER, 20, EITHER));  // xor: from RAM to the scratchpad and back
-        code.push_back(addu(RA, 21, 0));
-        code.push_back(jr(RA));
-        code.push_back(NOP);
+        code.push_back(xor_of(EITHER, OTHER_SIDE, EITHER));
+        code.insert(code.end(), {addu(RA, BACK, 0), jr(RA), NOP});
         return code;
     }
 
@@ -58,13 +84,15 @@ class Writer {
         }
         code.push_back(jr(RA));
         code.push_back(plain());
+        code.insert(code.end(), {jr(RA), NOP});  // behind an exception
         return code;
     }
 
-  private:
     uint32_t pick(uint32_t count) { return random_() % count; }
+
+  private:
     uint32_t reg() { return FIRST + pick(LAST - FIRST + 1); }
-    uint32_t base() { return IN_RAM + pick(3); }
+    uint32_t base() { return pick(5) ? IN_RAM + pick(3) : ANYWHERE; }
 
     uint32_t plain() {
         static constexpr uint32_t LOADS[] = {32, 33, 35, 36, 37}, STORES[] = {40, 41, 43};
@@ -99,38 +127,83 @@ class Writer {
     std::mt19937 random_;
 };
 
+// Notes where the guest was, acknowledges interrupts and passes over faulty instructions.
+const std::vector<uint32_t> HANDLER = {
+    0x40007000 | K0 << 16,  // mfc0: EPC
+    0x40006800 | K1 << 16,  // Cause
+    addu(DIGEST, DIGEST, K0),
+    special(0, 0, DIGEST, SCRATCH, 5),
+    special(2, 0, DIGEST, DIGEST, 27),
+    special(37, DIGEST, SCRATCH, DIGEST),
+    immediate(12, K1, K1, 0x7C),
+    bne(K1, 0, 5),
+    lui(SCRATCH, 0x1F80),
+    sw(0, 0x1070, SCRATCH),
+    jr(K0),
+    0x42000010,  // rfe
+    NOP,
+    addiu(K0, K0, 4),
+    jr(K0),
+    0x42000010,
+};
+
+enum Watching { NEVER, ALWAYS, NOW_AND_THEN };
+
 class StraightRuns : public ConsoleTest {
   protected:
-    // What the guest and its clock look like when it is back. `watched`: somebody sees each access,
-    // so that every instruction is run for itself.
-    std::vector<uint8_t> outcome(const std::vector<uint32_t>& code,
-                                 const std::vector<uint32_t>& callee, bool watched) {
+    StraightRuns() { psx_bios_activate(&no_bios_backend); }
+
+    static void put(uint32_t address, const std::vector<uint32_t>& words) {
+        for (const uint32_t word : words) {
+            psx_write_word(address, word);
+            address += 4;
+        }
+    }
+
+    // What the guest and its clock look like when it is back. While somebody watches each access,
+    // every instruction is run for itself.
+    std::vector<uint8_t> outcome(uint32_t seed, Watching watching) {
+        Writer writer(seed);
+        const uint32_t start = PLACES[writer.pick(std::size(PLACES))];
         power_console_on(cpu);
-        for (uint32_t i = 0; i < code.size(); i++) {
-            psx_write_word(CODE + 4 * i, code[i]);
-        }
-        for (uint32_t i = 0; i < callee.size(); i++) {
-            psx_write_word(CALLEE + 4 * i, callee[i]);
-        }
+        put(VECTOR, HANDLER);
+        put(start, writer.write());
+        put(CALLEE, writer.write_callee());
         for (uint32_t i = 0; i < 80; i++) {
             psx_write_word(DATA + 4 * i, i * 0x9E3779B9);
         }
+        put(DATA + 0x100, {DATA, PSX_SCRATCHPAD_BASE, DATA + 2, TIMERS, PSX_SCRATCHPAD_BASE, DATA,
+                           0xA0000000 | DATA, DATA + 1});
         for (uint32_t i = FIRST; i <= LAST; i++) {
             cpu.gpr[i] = i * 0x01234567;
         }
-        cpu.gpr[IN_RAM] = cpu.gpr[EITHER] = DATA;
+        cpu.gpr[IN_RAM] = cpu.gpr[EITHER] = cpu.gpr[ANYWHERE] = DATA;
         cpu.gpr[NEAR] = PSX_SCRATCHPAD_BASE;
-        cpu.gpr[20] = DATA ^ PSX_SCRATCHPAD_BASE;
-        cpu.gpr[21] = RETURN;
-        cpu.gpr[22] = CALLEE;
-        g_psx_store_gates.gate.card_trace = watched;
-        for (uint32_t pc = CODE; pc != RETURN; pc = cpu.pc) {
-            if (!dirty_ram_dispatch(&cpu, pc, RETURN)) {
-                ADD_FAILURE() << "stuck at " << std::hex << pc;
+        cpu.gpr[OTHER_SIDE] = DATA ^ PSX_SCRATCHPAD_BASE;
+        cpu.gpr[BACK] = RETURN;
+        cpu.gpr[CALLED] = CALLEE;
+        cpu.gpr[CODE] = start;
+        cpu.gpr[WORD] = addiu(FIRST, FIRST, 1);
+        cpu.gpr[OTHER_WORD] = addiu(FIRST, FIRST, 1) ^ bne(FIRST + 1, 0, 2);
+        psx_write_word(TIMERS + 8, 300 + writer.pick(2000));
+        psx_write_word(TIMERS + 4, 0x58);
+        psx_write_word(INTERRUPT_MASK, 0x71);
+        cpu.cop0[COP0_SR] = 0x40000401;
+        g_ram_read_watch_active = watching == ALWAYS;
+        psx_cycle_sample_period = 777;
+        psx_cycle_sample_hook = watching == NOW_AND_THEN
+                                    ? [](uint64_t, uint32_t) { g_ram_read_watch_active ^= 1; }
+                                    : [](uint64_t, uint32_t) {};
+        int rounds = 0;
+        for (uint32_t pc = start; pc != RETURN && ++rounds < 1000; pc = cpu.pc) {
+            if (!dirty_ram_dispatch(&cpu, pc, RETURN)) {  // an exception led it astray
+                cpu.pc = pc;
                 break;
             }
         }
-        g_psx_store_gates.gate.card_trace = 0;
+        g_ram_read_watch_active = 0;
+        psx_cycle_sample_hook = nullptr;
+        psx_cycle_sample_period = 0;
         std::vector<uint8_t> bytes(sizeof cpu + sizeof psx_cycle_count + 1024 + 320);
         memcpy(bytes.data(), &cpu, sizeof cpu);
         memcpy(&bytes[sizeof cpu], &psx_cycle_count, sizeof psx_cycle_count);
@@ -141,11 +214,26 @@ class StraightRuns : public ConsoleTest {
 };
 
 TEST_F(StraightRuns, DoWhatSingleInstructionsDoInTheSameTime) {
-    for (uint32_t seed = 0; seed < 300; seed++) {
-        Writer writer(seed);
-        const std::vector<uint32_t> code = writer.write(), callee = writer.write_callee();
-        EXPECT_EQ(outcome(code, callee, false), outcome(code, callee, true)) << "seed " << seed;
+    for (uint32_t seed = 0; seed < 400; seed++) {
+        const std::vector<uint8_t> expected = outcome(seed, ALWAYS);
+        EXPECT_EQ(outcome(seed, NEVER), expected) << "seed " << seed;
+        EXPECT_EQ(outcome(seed, NOW_AND_THEN), expected) << "seed " << seed;
     }
+}
+
+// Games call functions that they never set. What they run afterwards is what it was.
+TEST_F(StraightRuns, AJumpToNowhereLeavesNoTrace) {
+    constexpr uint32_t LOST = 0x80100000, OTHER = 0x80010000;
+    power_console_on(cpu);
+    put(LOST, {addiu(FIRST, FIRST, 0xFFFF), bne(FIRST, 0, uint32_t(-2)), NOP, jr(0), NOP});
+    put(OTHER, {addiu(LAST, LAST, 1), jr(RA), NOP});
+    cpu.gpr[FIRST] = 5;
+    cpu.gpr[RA] = RETURN;
+    EXPECT_TRUE(dirty_ram_dispatch(&cpu, LOST, RETURN));
+    EXPECT_EQ(cpu.pc, 0u);
+    EXPECT_TRUE(dirty_ram_dispatch(&cpu, OTHER, RETURN));
+    EXPECT_EQ(cpu.pc, RETURN);
+    EXPECT_EQ(cpu.gpr[LAST], 1u);
 }
 
 }  // namespace

@@ -81,8 +81,8 @@ struct Code {
 }  // namespace
 
 struct Place {
-    uint32_t pc;       // 0: none
-    uint32_t seen;     // g_code_changes when its code was looked at
+    uint32_t pc;
+    uint32_t seen;     // g_code_changes when its code was looked at; 0: there is no such place
     uint32_t came[2];  // and when the guest passed on to it [0] or landed there [1] and stayed here
     uint32_t apart;    // a bit for each word that turned out to be the interpreter's
     bool in_text;
@@ -247,18 +247,19 @@ constexpr uint8_t NO_LONGER = 0xFF;  // lines never miss like this
 void forget_runs(Place& place) {
     for (Run* run = place.runs; run; run = run->other) {
         run->way.misses = NO_LONGER;
+        run->cache_changes = g_psx_icache_changes - 1;
     }
     place.runs = nullptr;
 }
 
 Place& place_at(uint32_t pc) {
     uint32_t i = (pc >> 2) % PLACES;
-    while (s_places[i].pc != pc && s_places[i].pc != 0) {
+    while (s_places[i].pc != pc && s_places[i].seen != 0) {
         i = (i + 1) % PLACES;
     }
     Place& place = s_places[i];
     if (PSX_UNLIKELY(place.seen != g_code_changes)) {
-        if (place.pc == 0) {
+        if (place.seen == 0) {
             place.pc = pc;
             s.places++;
         }
@@ -434,6 +435,7 @@ Run* make_run(Place& place, const Way& way) {
     run.words = place.code.words;
     run.branches = place.code.branches;
     run.place = &place;
+    run.calls = run.branches && calls(instruction_at(run, run.words - 2u));
     run.other = place.runs;
     measure(run);
     run.steps = steps_of(run);
@@ -470,14 +472,13 @@ Run*& recent(uint32_t pc, const Way& way) {
 
 // The run that begins at a place with this scoreboard, and with as much of its code cached as there
 // is now. Where its loads go shows itself on the way.
-Run* run_at(uint32_t pc, uint32_t words, uint16_t board) {
-    const Way way = {.board = board, .misses = uint8_t(find_misses(pc, words))};
+Run* run_at(Place& place, uint16_t board) {
+    const Way way = {.board = board, .misses = uint8_t(find_misses(place.pc, place.code.words))};
     const auto fits = [&](const Run& run) {
-        return run.pc == pc && run.way.board == board && run.way.misses == way.misses;
+        return run.pc == place.pc && run.way.board == board && run.way.misses == way.misses;
     };
-    Run*& known = recent(pc, way);
+    Run*& known = recent(place.pc, way);
     if (!fits(*known)) {
-        Place& place = place_at(pc);
         known = place.runs;
         while (known && !fits(*known)) {
             known = known->other;
@@ -503,7 +504,7 @@ __attribute__((noinline)) Run* find_next(const Run& run, Exit& exit) {
         return &s_unknown;
     }
     exit.code_changes = g_code_changes;
-    exit.next = run_at(exit.pc, place.code.words, number_of(before_next(s_boards[run.board])));
+    exit.next = run_at(place, number_of(before_next(s_boards[run.board])));
     return exit.next;
 }
 
@@ -537,7 +538,7 @@ Exit& travel(CPUState* cpu, Run* run, uint32_t stop, bool goes_on, uint32_t& ins
         if (PSX_UNLIKELY(exit.code_changes != g_code_changes)) {
             next = find_next(*run, exit);
         } else if (PSX_UNLIKELY(!is_cached(*next))) {
-            next = exit.next = run_at(next->pc, next->words, next->way.board);
+            next = exit.next = run_at(*next->place, next->way.board);
         }
         if (psx_cycle_count + next->cycles >= psx_quiet_until ||
             stop - next->pc < 4u * next->words || !goes_on) {
@@ -659,7 +660,7 @@ StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay 
         if (code.words == 0) {
             alone = code.goes_alone;
         } else if (stop - at.next - 4 >= 4 * (code.words - 1u)) {  // it is not on the way
-            Run* run = run_at(at.next, code.words, number_of(before_next(board_of(cpu))));
+            Run* run = run_at(*place, number_of(before_next(board_of(cpu))));
             if (psx_cycle_count + run->cycles >= psx_next_service_cycle) {
                 alone = code.words;
             } else {
@@ -670,10 +671,9 @@ StraightRun straight_run(CPUState* cpu, uint32_t pc, uint32_t stop, StraightWay 
                 at.next = exit.pc;
                 if (branched && (exit.code_changes != g_code_changes || exit.pc == stop ||
                                  !goes_on || psx_cycle_count >= psx_quiet_until)) {
-                    const Instruction branch = instruction_at(*run, run->words - 2u);
                     cpu->pc = exit.pc;
-                    at.next = branch.pc();
-                    at.end = calls(branch) ? StraightRun::CALLED : StraightRun::MOVED;
+                    at.next = run->address(run->words - 2u);
+                    at.end = run->calls ? StraightRun::CALLED : StraightRun::MOVED;
                     return at;
                 }
             }

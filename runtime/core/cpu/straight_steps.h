@@ -52,6 +52,7 @@ struct alignas(128) Run {
     uint16_t board;  // the scoreboard behind it
     uint8_t words;
     bool branches;  // the last two words are a branch and its delay slot
+    bool calls;     // it leaves a return address
     const Step* steps;
     Exit exits[2];  // [1]: a branch is taken
 
