@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "enhance/render_passes.h"
+#include "guest/cpu_state.h"
 
 // What a pass draws. Eyes are numbered, the left one first.
 enum PassKind {
@@ -66,3 +67,19 @@ bool pass_shares_baseline();
 // Cycles that a pass may take, and what happens then.
 uint64_t pass_watchdog_cycles();
 void pass_watchdog_overrun();
+
+// ---- What the console is like before it, and how it becomes so again ----
+
+// Null, or what there was no memory for. With `again` nothing but the renderer's side has moved
+// since the last one, which then still holds for the rest.
+const char* pass_checkpoint_save(const CPUState& cpu, bool again);
+void pass_checkpoint_restore(CPUState& cpu);
+
+// A number for everything that a pass must leave alone.
+uint64_t pass_state_hash(const CPUState& cpu);
+
+// Whether the host's own nesting is as it was saved, after guest code has returned.
+bool pass_nesting_is_balanced();
+
+// What a long jump has left open, in words. Returns the number of differences.
+int pass_describe_nesting(char* text, int size);

@@ -15,7 +15,6 @@
 #include "core/time/cycles.h"
 #include "core/time/frozen_time.h"
 #include "debug/frame_trace.h"
-#include "enhance/pass_checkpoint.h"
 #include "enhance/pass_run.h"
 #include "enhance/stereo_pairs.h"
 #include "enhance/widescreen.h"

@@ -1,6 +1,5 @@
-// The drawing commands of GP0: their lengths, and what carries each of them out. The collector
-// (gp0_collector.cpp) gathers a command's words in `gpu.gp0_command` and calls its handler. Private
-// to the GPU.
+// The GP0 port's commands: their lengths, and what carries each of them out. gpu_write_gp0()
+// gathers a command's words in `gpu.gp0_command` and calls its handler. Private to the GPU.
 #pragma once
 
 #include <array>
@@ -20,9 +19,7 @@ struct Gp0Command {
 // By the top byte of the command word.
 extern const std::array<Gp0Command, 256> GP0_COMMANDS;
 
-// The last pixel of an upload is in VRAM: the renderer gets the whole rectangle.
-void gp0_finish_upload();
-// No more of it will come: the renderer gets what has arrived.
+// No more of an upload will come: the renderer gets what has arrived.
 void gp0_abandon_upload();
 
 // A polygon, line or rectangle (gp0_drawing.cpp), and one segment of a polyline, offset included.

@@ -71,7 +71,7 @@ struct GpuRegisters {
     int32_t polyline_prev_x, polyline_prev_y;
     uint16_t polyline_prev_c;
     int32_t polyline_semi_trans;
-    int32_t polyline_has_prev;  // how far the current segment is; see gp0_collector.cpp
+    int32_t polyline_has_prev;  // how far the current segment is; see gp0_commands.cpp
 
     GpuStream vram_write;
     int32_t vram_write_remaining;  // words
