@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <initializer_list>
 
+#include "input/console_pads.h"
 #include "support/assertions.h"
 
 namespace {
