@@ -1,9 +1,9 @@
 #include "frontend/texts/native_text.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <nlohmann/json.hpp>
+
+#include "support/toml_keys.h"
 
 namespace TessaruneV4 {
 
@@ -13,9 +13,17 @@ using nlohmann::json;
 
 constexpr size_t LARGEST_CATALOG = 8 << 20, LONGEST_ID = 160, MOST_GLYPHS = 32768;
 
-bool fail(std::string& error, std::string text) {
-    error = std::move(text);
-    return false;
+// The result of `work`, or none and the reason.
+template <typename Result, typename Work>
+bool attempt(Result& result, std::string& error, const Work& work) {
+    result = {};
+    error.clear();
+    try {
+        result = work();
+    } catch (const std::exception& problem) {
+        error = problem.what();
+    }
+    return error.empty();
 }
 
 // What is missing, or no text, is an empty one.
@@ -66,12 +74,8 @@ bool is_break(uint32_t character) {
     return character == '\n' || character == '\f';
 }
 
-}  // namespace
-
-bool native_text_utf8(std::string_view text, std::vector<uint32_t>& characters,
-                      std::string& error) {
-    characters.clear();
-    error.clear();
+std::vector<uint32_t> decode(std::string_view text) {
+    std::vector<uint32_t> characters;
     for (size_t i = 0; i < text.size();) {
         const auto lead = uint8_t(text[i]);
         const size_t more = lead >= 0x01 && lead <= 0x7F   ? 0
@@ -79,72 +83,106 @@ bool native_text_utf8(std::string_view text, std::vector<uint32_t>& characters,
                             : lead >= 0xE0 && lead <= 0xEF ? 2
                             : lead >= 0xF0 && lead <= 0xF4 ? 3
                                                            : 4;
-        if (more == 4) {
-            return fail(error, "Invalid UTF-8 text");
-        }
-        if (i + more >= text.size()) {
-            return fail(error, "Truncated UTF-8 text");
-        }
+        config_check(more != 4, "Invalid UTF-8 text");
+        config_check(i + more < text.size(), "Truncated UTF-8 text");
         uint32_t character = more ? lead & (0x3Fu >> more) : lead;
         for (size_t k = 1; k <= more; ++k) {
             const auto next = uint8_t(text[i + k]);
-            if ((next & 0xC0) != 0x80) {
-                return fail(error, "Invalid UTF-8 continuation");
-            }
+            config_check((next & 0xC0) == 0x80, "Invalid UTF-8 continuation");
             character = character << 6 | (next & 0x3F);
         }
         static constexpr uint32_t LEAST[] = {0, 0x80, 0x800, 0x10000};
-        if (character < LEAST[more] || character > 0x10FFFF ||
-            (character >= 0xD800 && character <= 0xDFFF)) {
-            return fail(error, "Invalid Unicode scalar");
-        }
+        config_check(character >= LEAST[more] && character <= 0x10FFFF &&
+                         (character < 0xD800 || character > 0xDFFF),
+                     "Invalid Unicode scalar");
         characters.push_back(character);
         i += more + 1;
     }
-    return true;
+    return characters;
 }
 
-bool NativeTextCatalog::load(std::string_view text, std::string_view language, std::string& error) {
-    entries_.clear();
-    error.clear();
-    if (text.size() > LARGEST_CATALOG) {
-        return fail(error, "Translation catalog exceeds 8 MiB");
-    }
-    json root;
-    try {
-        root = json::parse(text);
-    } catch (const json::exception& problem) {
-        return fail(error, problem.what());
-    }
+std::map<std::string, NativeTextEntry> read_catalog(std::string_view text,
+                                                    std::string_view language) {
+    config_check(text.size() <= LARGEST_CATALOG, "Translation catalog exceeds 8 MiB");
+    const json root = json::parse(text);
     const std::string own = root.is_object() ? text_of(root, "language") : "";
     const auto schema = root.is_object() ? root.value("schema", json()) : json();
     const auto entries = root.is_object() ? root.value("entries", json()) : json();
-    if (own.empty() || (!language.empty() && own != language) || !schema.is_number() ||
-        schema != 1 || !entries.is_array()) {
-        return fail(error, "Expected native-text schema 1 and the selected language");
-    }
+    config_check(!own.empty() && (language.empty() || own == language) && schema.is_number() &&
+                     schema == 1 && entries.is_array(),
+                 "Expected native-text schema 1 and the selected language");
     std::map<std::string, NativeTextEntry> read;
     for (const json& entry : entries) {
         const json& object = entry.is_object() ? entry : json::object();
         const std::string id = text_of(object, "id"), source = text_of(object, "original");
         const auto translation = object.find("translation");
-        if (id.empty() || id.size() > LONGEST_ID || source.empty() || translation == object.end() ||
-            !translation->is_string() || read.contains(id)) {
-            return fail(error, "Invalid or duplicate translation ID: " + id);
-        }
+        config_check(!id.empty() && id.size() <= LONGEST_ID && !source.empty() &&
+                         translation != object.end() && translation->is_string() &&
+                         !read.contains(id),
+                     "Invalid or duplicate translation ID: {}", id);
         NativeTextEntry& made = read[id] = {id, source, translation->get<std::string>(),
                                             text_of(object, "source_sha256")};
-        if (!is_sha256(made.source_sha256)) {
-            return fail(error, "Missing source SHA-256: " + id);
-        }
-        std::vector<uint32_t> characters;
-        if (!native_text_utf8(made.source, characters, error) ||
-            !native_text_utf8(made.translation, characters, error)) {
-            return fail(error, id + ": " + error);
+        config_check(is_sha256(made.source_sha256), "Missing source SHA-256: {}", id);
+        try {
+            decode(made.source);
+            decode(made.translation);
+        } catch (const std::exception& problem) {
+            config_error("{}: {}", id, problem.what());
         }
     }
-    entries_ = std::move(read);
-    return true;
+    return read;
+}
+
+std::vector<uint16_t> encode(std::string_view translation,
+                             const std::map<uint32_t, uint16_t>& glyphs,
+                             const NativeTextLayout& layout) {
+    const uint32_t width = layout.line_width;
+    config_check(width >= 1 && width <= 1024 && layout.page_lines >= 1 && layout.page_lines <= 128,
+                 "Invalid native text layout");
+    const std::vector<uint32_t> text = decode(translation);
+    config_check(!text.empty(), "Empty translated message");
+    static constexpr char TOO_WIDE[] = "A translated word exceeds the native line width";
+    Page page(layout);
+    for (size_t i = 0; i < text.size(); ++i) {
+        const uint32_t character = text[i];
+        if (is_break(character)) {
+            config_check(page.column() != 0, "Empty translated line/page");
+            page.end_line(character == '\f');
+        } else if (character == ' ') {
+            const auto word = text.begin() + long(i) + 1;
+            const auto end =
+                std::find_if(word, text.end(), [](uint32_t c) { return c == ' ' || is_break(c); });
+            const auto length = uint32_t(end - word);
+            config_check(length <= width, TOO_WIDE);
+            if (page.column() == 0) {
+                continue;
+            }
+            if (page.column() + 1 + length > width) {
+                page.end_line();
+            } else {
+                page.write(layout.space_glyph);
+            }
+        } else {
+            config_check(page.column() < width, TOO_WIDE);
+            const auto glyph = glyphs.find(character);
+            config_check(glyph != glyphs.end(), "Unsupported native glyph U+{:04X}", character);
+            page.write(glyph->second);
+        }
+        config_check(!page.overflows(), "Translated message exceeds native buffer limit");
+    }
+    config_check(page.column() != 0, "Translation ends with an empty line/page");
+    return page.end();
+}
+
+}  // namespace
+
+bool native_text_utf8(std::string_view text, std::vector<uint32_t>& characters,
+                      std::string& error) {
+    return attempt(characters, error, [&] { return decode(text); });
+}
+
+bool NativeTextCatalog::load(std::string_view text, std::string_view language, std::string& error) {
+    return attempt(entries_, error, [&] { return read_catalog(text, language); });
 }
 
 const NativeTextEntry* NativeTextCatalog::find(const std::string& id) const {
@@ -155,60 +193,7 @@ const NativeTextEntry* NativeTextCatalog::find(const std::string& id) const {
 bool native_text_encode(std::string_view translation, const std::map<uint32_t, uint16_t>& glyphs,
                         const NativeTextLayout& layout, std::vector<uint16_t>& codes,
                         std::string& error) {
-    codes.clear();
-    error.clear();
-    const uint32_t width = layout.line_width;
-    if (width < 1 || width > 1024 || layout.page_lines < 1 || layout.page_lines > 128) {
-        return fail(error, "Invalid native text layout");
-    }
-    std::vector<uint32_t> text;
-    if (!native_text_utf8(translation, text, error)) {
-        return false;
-    }
-    if (text.empty()) {
-        return fail(error, "Empty translated message");
-    }
-    constexpr const char* TOO_WIDE = "A translated word exceeds the native line width";
-    Page page(layout);
-    for (size_t i = 0; i < text.size(); ++i) {
-        const uint32_t character = text[i];
-        if (is_break(character)) {
-            if (page.column() == 0) {
-                return fail(error, "Empty translated line/page");
-            }
-            page.end_line(character == '\f');
-        } else if (character == ' ') {
-            const auto word = text.begin() + long(i) + 1;
-            const auto end =
-                std::find_if(word, text.end(), [](uint32_t c) { return c == ' ' || is_break(c); });
-            const auto length = uint32_t(end - word);
-            if (length > width) {
-                return fail(error, TOO_WIDE);
-            }
-            if (page.column() == 0) {
-                continue;
-            }
-            if (page.column() + 1 + length > width) {
-                page.end_line();
-            } else {
-                page.write(layout.space_glyph);
-            }
-        } else if (page.column() >= width) {
-            return fail(error, TOO_WIDE);
-        } else if (const auto glyph = glyphs.find(character); glyph != glyphs.end()) {
-            page.write(glyph->second);
-        } else {
-            return fail(error, fmt::format("Unsupported native glyph U+{:04X}", character));
-        }
-        if (page.overflows()) {
-            return fail(error, "Translated message exceeds native buffer limit");
-        }
-    }
-    if (page.column() == 0) {
-        return fail(error, "Translation ends with an empty line/page");
-    }
-    codes = page.end();
-    return true;
+    return attempt(codes, error, [&] { return encode(translation, glyphs, layout); });
 }
 
 }  // namespace TessaruneV4
