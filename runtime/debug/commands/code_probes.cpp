@@ -101,12 +101,11 @@ void handle_pc_probe_dump(const char*, Reply& reply) {
 // ---- The first arrival in a range ----
 
 void handle_dirty_break_range(const char* request, Reply& reply) {
-    const auto first = json_get_hex(request, "lo"), end = json_get_hex(request, "hi");
-    require(first, "missing lo");
-    require(end, "missing hi");
-    require(*end > *first, "invalid range");
-    range_watch_arm(*first, *end);
-    reply.add({{"active", true}, {"lo", hex(*first)}, {"hi", hex(*end)}});
+    const uint32_t first = json_need_hex(request, "lo");
+    const uint32_t end = json_need_hex(request, "hi");
+    require(end > first, "invalid range");
+    range_watch_arm(first, end);
+    reply.add({{"active", true}, {"lo", hex(first)}, {"hi", hex(end)}});
 }
 
 void handle_dirty_break_state(const char*, Reply& reply) {

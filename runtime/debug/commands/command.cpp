@@ -61,6 +61,12 @@ std::optional<uint32_t> json_get_hex(const char* request, const char* key) {
     return text ? std::optional(uint32_t(std::strtoul(text->c_str(), nullptr, 16))) : std::nullopt;
 }
 
+uint32_t json_need_hex(const char* request, const char* key) {
+    const auto value = json_get_hex(request, key);
+    require(value, std::string("missing ") + key);
+    return *value;
+}
+
 int json_get_count(const char* request, const char* key, int fallback, int least, int most) {
     return std::clamp(json_get_int(request, key, fallback), least, most);
 }

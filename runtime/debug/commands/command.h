@@ -32,6 +32,7 @@ int json_get_int(const char* request, const char* key, int fallback);
 // Nothing when the key is missing; a text without a number is 0.
 std::optional<uint64_t> json_get_u64(const char* request, const char* key);
 std::optional<uint32_t> json_get_hex(const char* request, const char* key);
+uint32_t json_need_hex(const char* request, const char* key);  // ends the command without it
 
 // The same within bounds.
 int json_get_count(const char* request, const char* key, int fallback, int least, int most);

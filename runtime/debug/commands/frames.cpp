@@ -136,16 +136,15 @@ void handle_frame_fingerprint(const char* request, Reply& reply) {
 void handle_read_frame_ram(const char* request, Reply& reply) {
     const int frame = json_get_int(request, "frame", -1);
     require(frame >= 0, "missing frame");
-    const auto address = json_get_hex(request, "addr");
-    require(address, "missing addr");
+    const uint32_t address = json_need_hex(request, "addr");
     const uint32_t length = uint32_t(json_get_count(request, "len", 1, 1, FRAME_SNAPSHOT_BYTES));
     const FrameRecord* f = frame_history_get(uint64_t(frame));
     require(f, "frame not in buffer");
     for (const FrameSnapshot& snapshot : f->snapshots) {
-        const uint32_t offset = *address - snapshot.address;
+        const uint32_t offset = address - snapshot.address;
         if (snapshot.address && offset <= FRAME_SNAPSHOT_BYTES - length) {
             return reply.add({{"frame", frame},
-                              {"addr", hex(*address)},
+                              {"addr", hex(address)},
                               {"len", length},
                               {"hex", hex_text(snapshot.bytes + offset, length)}});
         }
@@ -156,10 +155,9 @@ void handle_read_frame_ram(const char* request, Reply& reply) {
 void handle_set_snapshot(const char* request, Reply& reply) {
     const int slot = json_get_int(request, "slot", -1);
     require(slot >= 0 && slot < FRAME_SNAPSHOTS, "invalid slot (0-3)");
-    const auto address = json_get_hex(request, "addr");
-    require(address, "missing addr");
-    g_frame_snapshot_addresses[slot] = *address;
-    reply.add({{"slot", slot}, {"addr", hex(*address)}});
+    const uint32_t address = json_need_hex(request, "addr");
+    g_frame_snapshot_addresses[slot] = address;
+    reply.add({{"slot", slot}, {"addr", hex(address)}});
 }
 
 void handle_get_snapshots(const char*, Reply& reply) {

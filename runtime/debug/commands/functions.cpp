@@ -25,14 +25,13 @@ namespace {
 // ---- Function entries ----
 
 void handle_fntrace_arm(const char* request, Reply& reply) {
-    const auto target = json_get_hex(request, "target");
-    require(target, "missing target");
-    if (*target == 0) {
+    const uint32_t target = json_need_hex(request, "target");
+    if (target == 0) {
         fntrace_arm_clear();
         return;
     }
-    fntrace_arm(*target);
-    reply.add({{"target", hex(*target)}, {"armed", fntrace_arm_count()}});
+    fntrace_arm(target);
+    reply.add({{"target", hex(target)}, {"armed", fntrace_arm_count()}});
 }
 
 void handle_fntrace_armed(const char*, Reply& reply) {

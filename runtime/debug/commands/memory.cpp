@@ -27,40 +27,37 @@ void handle_get_registers(const char*, Reply& reply) {
 }
 
 void handle_read_ram(const char* request, Reply& reply) {
-    const auto address = json_get_hex(request, "addr");
-    require(address, "missing addr");
+    const uint32_t address = json_need_hex(request, "addr");
     std::vector<uint8_t> bytes(size_t(json_get_count(request, "len", 1, 1, int(g_psx_ram_size))));
     uint32_t i = 0, word;
     while (i < bytes.size()) {
-        if (bytes.size() - i >= sizeof word && psx_peek_word(*address + i, &word)) {
+        if (bytes.size() - i >= sizeof word && psx_peek_word(address + i, &word)) {
             std::memcpy(&bytes[i], &word, sizeof word);
             i += sizeof word;
         } else {
-            bytes[i] = uint8_t(psx_read_byte(*address + i));
+            bytes[i] = uint8_t(psx_read_byte(address + i));
             i++;
         }
     }
-    reply.add({{"addr", hex(*address)},
+    reply.add({{"addr", hex(address)},
                {"len", bytes.size()},
                {"hex", hex_text(bytes.data(), bytes.size())}});
 }
 
 void handle_write_ram(const char* request, Reply&) {
-    const auto address = json_get_hex(request, "addr"), value = json_get_hex(request, "val");
-    require(address, "missing addr");
-    require(value, "missing val");
-    psx_host_write_byte(*address, *value & 0xFF);
+    const uint32_t address = json_need_hex(request, "addr");
+    const uint32_t value = json_need_hex(request, "val");
+    psx_host_write_byte(address, value & 0xFF);
 }
 
 void handle_mem_words(const char* request, Reply& reply) {
-    const auto address = json_get_hex(request, "addr");
-    require(address, "missing addr");
+    const uint32_t address = json_need_hex(request, "addr");
     uint32_t read[256];
     const int count = json_get_count(request, "count", 16, 1, 256);
     for (int i = 0; i < count; i++) {
-        read[i] = psx_read_word(*address + 4 * uint32_t(i));
+        read[i] = psx_read_word(address + 4 * uint32_t(i));
     }
-    reply.add({{"addr", hex(*address)}, {"words", hex_words(read, size_t(count))}});
+    reply.add({{"addr", hex(address)}, {"words", hex_words(read, size_t(count))}});
 }
 
 // ---- Reads of watched RAM during one frame ----

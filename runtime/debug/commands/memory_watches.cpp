@@ -27,10 +27,9 @@ struct RangeTable {
     }
 
     static Range read(const char* request) {
-        const auto first = json_get_hex(request, "lo"), end = json_get_hex(request, "hi");
-        require(first, "missing lo");
-        require(end, "missing hi");
-        return {psx_physical(*first), psx_physical(*end)};
+        const uint32_t first = json_need_hex(request, "lo");
+        const uint32_t end = json_need_hex(request, "hi");
+        return {psx_physical(first), psx_physical(end)};
     }
 
     static void tell(Reply& reply, const Range& range) {
@@ -148,20 +147,18 @@ void handle_rtrace_stats(const char*, Reply& reply) {
 // ---- Watchpoints ----
 
 void handle_watch(const char* request, Reply& reply) {
-    const auto address = json_get_hex(request, "addr");
-    require(address, "missing addr");
+    const uint32_t address = json_need_hex(request, "addr");
     Watchpoint* const free = std::find_if(std::begin(s_watchpoints), std::end(s_watchpoints),
                                           [](const Watchpoint& w) { return !w.active; });
     require(free != std::end(s_watchpoints), "all watchpoint slots full (max 8)");
-    *free = {*address, uint8_t(psx_read_byte(*address)), true};
-    reply.add({{"slot", free - s_watchpoints}, {"addr", hex(*address)}});
+    *free = {address, uint8_t(psx_read_byte(address)), true};
+    reply.add({{"slot", free - s_watchpoints}, {"addr", hex(address)}});
 }
 
 void handle_unwatch(const char* request, Reply& reply) {
-    const auto address = json_get_hex(request, "addr");
-    require(address, "missing addr");
+    const uint32_t address = json_need_hex(request, "addr");
     for (Watchpoint& watchpoint : s_watchpoints) {
-        if (watchpoint.active && watchpoint.address == *address) {
+        if (watchpoint.active && watchpoint.address == address) {
             watchpoint.active = false;
             return;
         }

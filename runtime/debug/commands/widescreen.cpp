@@ -153,11 +153,10 @@ void handle_ws_dome(const char* request, Reply& reply) {
 // ---- What is known of single objects and packets ----
 
 void handle_ws_aspect_cone_site(const char* request, Reply& reply) {
-    const auto address = json_get_hex(request, "address");
-    require(address, "missing address");
-    const ViewConeCounts* counts = view_cone_counts(*address);
+    const uint32_t address = json_need_hex(request, "address");
+    const ViewConeCounts* counts = view_cone_counts(address);
     require(counts, "aspect-cone site not configured");
-    reply.add({{"address", hex(*address | 0x80000000)},
+    reply.add({{"address", hex(address | 0x80000000)},
                {"calls", counts->calls},
                {"identity_43", counts->narrow},
                {"vanilla_keep", counts->kept_by_game},
