@@ -1,8 +1,10 @@
 #include "guest/guest_console.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 
+#include "support/c_results.h"
 #include "support/details.h"
 
 namespace {
@@ -41,11 +43,8 @@ void psx_guest_tty_reset() {
 
 uint32_t psx_guest_tty_snapshot(char* buffer, uint32_t size, uint64_t* total) {
     const uint64_t end = s.total.load(std::memory_order_acquire);
-    if (total) {
-        *total = end;
-    }
-    uint64_t count = end < RING_SIZE ? end : RING_SIZE;
-    count = !buffer ? 0 : count < size ? count : size;
+    set_result(total, end);
+    const uint64_t count = buffer ? std::min<uint64_t>({end, RING_SIZE, size}) : 0;
     for (uint64_t i = 0; i < count; i++) {
         buffer[i] = s.ring[(end - count + i) % RING_SIZE];
     }

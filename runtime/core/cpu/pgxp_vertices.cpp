@@ -240,9 +240,8 @@ struct Vertex {
 };
 
 struct PgxpCorner {
-    int32_t x, y;          // as the GPU reads them
-    int32_t x_q16, y_q16;  // where they are
-    uint16_t z;
+    int32_t x, y;  // as the GPU reads it
+    Vertex exact;  // where it is, 16.16
 };
 
 Fit take(const PgxpValue& value, uint32_t word, int32_t x, int32_t y, Vertex* vertex) {
@@ -267,28 +266,25 @@ Fit take(const PgxpValue& value, uint32_t word, int32_t x, int32_t y, Vertex* ve
     if (fit == Fit::GOOD) {
         stats.dataflow_hit++;
         stats.w_valid += found.z != 0;
-        corner->x_q16 = found.x;
-        corner->y_q16 = found.y;
-        corner->z = found.z;
+        corner->exact = found;
         return 2;
     }
     stats.native++;
     stats.trunc_reject += fit == Fit::MISMATCH;
     stats.tolerance_reject += fit == Fit::TOO_FAR;
     stats.depth_only += fit == Fit::TOO_FAR && found.z != 0;
-    corner->x_q16 = corner->x * 65536;
-    corner->y_q16 = corner->y * 65536;
-    corner->z = fit == Fit::TOO_FAR ? found.z : 0;
+    corner->exact = {corner->x * 65536, corner->y * 65536,
+                     fit == Fit::TOO_FAR ? found.z : uint16_t(0)};
     return 0;
 }
 
 static int find_corner(const PgxpValue* value, uint32_t word, PgxpCorner* corner) {
-    PgxpStats& stats = pgxp.stats;
+    Vertex& exact = corner->exact;
     if (!value && pgxp.position_fallback &&
-        gte_places.find(word, &corner->x_q16, &corner->y_q16, &corner->z, &gte_places.stats) &&
-        is_near(corner->x_q16, corner->y_q16, corner->x, corner->y)) [[likely]] {
-        stats.fallback_hit++;
-        stats.w_valid += corner->z != 0;
+        gte_places.find(word, &exact.x, &exact.y, &exact.z, &gte_places.stats) &&
+        is_near(exact.x, exact.y, corner->x, corner->y)) [[likely]] {
+        pgxp.stats.fallback_hit++;
+        pgxp.stats.w_valid += exact.z != 0;
         return 1;
     }
     return find_with_care(value, word, corner);
@@ -296,12 +292,12 @@ static int find_corner(const PgxpValue* value, uint32_t word, PgxpCorner* corner
 
 int pgxp_get_precise_vertex(uint32_t address, uint32_t word, int32_t x, int32_t y, int32_t* x_q16,
                             int32_t* y_q16, uint16_t* z) {
-    PgxpCorner corner = {x, y, 0, 0, 0};
+    PgxpCorner corner = {x, y, {}};
     pgxp.stats.lookups++;
     const int source = find_corner(value_beside(address, word, &pgxp.stats), word, &corner);
-    *x_q16 = corner.x_q16;
-    *y_q16 = corner.y_q16;
-    *z = corner.z;
+    *x_q16 = corner.exact.x;
+    *y_q16 = corner.exact.y;
+    *z = corner.exact.z;
     return source;
 }
 
