@@ -15,7 +15,7 @@
 #include "gpu/gpu_registers.h"
 #include "gpu/renderer_table.h"
 #include "gpu/vblank.h"
-#include "gpu/vram_dirty.h"
+#include "gpu/vram_tiles.h"
 #include "support/bytes.h"
 
 namespace {

@@ -14,7 +14,7 @@
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "gpu/soft_threads.h"
-#include "gpu/vram_dirty.h"
+#include "gpu/vram_tiles.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 

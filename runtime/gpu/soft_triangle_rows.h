@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "gpu/soft_state.h"
-#include "gpu/vram_dirty.h"
+#include "gpu/vram_tiles.h"
 
 typedef float SwFloats __attribute__((vector_size(16)));
 

@@ -4,7 +4,6 @@
 
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
-#include "gpu/vram_dirty.h"
 #include "gpu/vram_tiles.h"
 #include "render/hooks.h"
 #include "render/hw_batch.h"

@@ -22,7 +22,7 @@
 #include "gpu/mdec.h"
 #include "gpu/renderer.h"
 #include "gpu/renderer_table.h"
-#include "gpu/vram_dirty.h"
+#include "gpu/vram_tiles.h"
 #include "guest/cpu_lifecycle.h"
 #include "input/serial_snapshot.h"
 #include "mods/mod_snapshot.h"

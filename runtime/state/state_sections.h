@@ -56,7 +56,7 @@ uint32_t state_resume_pc(const uint8_t* cpu_section);
 
 // ---- VRAM ---------------------------------------------------------------------------------------
 
-// While the GPU notes the rows that it changes (gpu/vram_dirty.h), the copy that states take
+// While the GPU notes the rows that it changes (gpu/vram_tiles.h), the copy that states take
 // follows row by row; otherwise the renderer hands out everything.
 struct VramCopyStats {
     uint32_t changed_rows = 512;  // at the last refresh; 512: everything was copied

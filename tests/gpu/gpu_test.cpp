@@ -15,7 +15,7 @@
 #include "gpu/renderer_table.h"
 #include "gpu/scanout.h"
 #include "gpu/vblank.h"
-#include "gpu/vram_dirty.h"
+#include "gpu/vram_tiles.h"
 #include "plain_gpu.h"
 
 namespace {

@@ -37,7 +37,6 @@
 #include "render/gl/gl_eyes.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_generations.h"
-#include "render/gl/gl_headset.h"
 #include "render/gl/gl_interpolation.h"
 #include "render/gl/gl_post_effects.h"
 #include "render/gl/gl_present.h"

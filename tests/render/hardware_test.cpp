@@ -26,7 +26,7 @@
 #include "gpu/pixel_rect.h"
 #include "gpu/renderer.h"
 #include "gpu/renderer_table.h"
-#include "gpu/vram_dirty.h"
+#include "gpu/vram_tiles.h"
 #include "programs/drawing_sheet.h"
 #include "render/gl/gl_backend.h"
 #include "render/gl/gl_context.h"

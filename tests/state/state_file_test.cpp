@@ -3,7 +3,7 @@
 #include <zlib.h>
 
 #include "cdrom/cdrom_speed.h"
-#include "gpu/vram_dirty.h"
+#include "gpu/vram_tiles.h"
 #include "input/pad_protocol.h"
 #include "state/machine_fixture.h"
 #include "state/safe_point.h"

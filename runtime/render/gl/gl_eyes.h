@@ -6,7 +6,9 @@
 
 #include <cstdint>
 
+#include "enhance/openxr.h"
 #include "gpu/pixel_rect.h"
+#include "render/gl/gl_functions.h"
 #include "render/gl/gl_state.h"
 
 enum EyesShown : uint32_t { EYES_OFF, EYES_STEREO, EYES_LOCAL };
@@ -24,8 +26,6 @@ const GlEyePair* gl_eyes_for(int width, int height);
 bool gl_eyes_are_players();  // each half is a whole 4:3 picture
 // Draws them into a window of this size, and returns where.
 PixelRect gl_eyes_draw(const GlEyePair* pair, int width, int height);
-
-const GlSurface* gl_eyes_published(int eye);  // its picture, top row first; null: there is none
 
 // ---- Reports ----
 
@@ -48,3 +48,16 @@ int gl_renderer_stereo_capture_records(GlEyesRecord* records, int most);
 
 void gl_eyes_reset();
 void gl_eyes_end();  // the context is about to go
+
+// ---- For a headset ----
+
+// Hands it the published pair, with what mods let stand in the room. The layer that talks to a
+// headset is not part of this program (enhance/openxr.h); it would call this for each eye at the
+// end of its frames. `target` is the headset's image for the eye; surfaces may be null. False when
+// there is no picture, or the driver refuses.
+bool gl_headset_copy_eye(const OpenXrStats& headset, const OpenXrSurface* const (&surfaces)[2],
+                         int eye, GLuint target, int width, int height);
+
+// The eye whose picture the window shows meanwhile, as PSX_VR_DESKTOP_MIRROR wishes (may be null);
+// -1: both, side by side.
+int gl_headset_mirrored_eye(const char* wish);
