@@ -35,7 +35,6 @@ std::string model_token(const fs::path& path) {
 
 // A file of the same model beside the path, or in the folder "bios" there; else the path itself.
 fs::path resolve_bios_rom(const fs::path& path) {
-    std::error_code error;
     if (is_file(path)) {
         return path;
     }
@@ -45,12 +44,12 @@ fs::path resolve_bios_rom(const fs::path& path) {
     }
     const fs::path parent = path.has_parent_path() ? path.parent_path() : fs::path(".");
     for (const fs::path& folder : {parent, parent / "bios"}) {
-        for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
-            const std::string extension = entry.path().extension().string();
+        for (const fs::path& file : folder_entries(folder)) {
+            const std::string extension = file.extension().string();
             const bool image =
                 equal_ignoring_case(extension, ".bin") || equal_ignoring_case(extension, ".rom");
-            if (image && entry.is_regular_file(error) && model_token(entry.path()) == token) {
-                return entry.path();
+            if (image && is_file(file) && model_token(file) == token) {
+                return file;
             }
         }
     }

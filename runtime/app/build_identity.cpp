@@ -39,7 +39,5 @@ int find_build_id(dl_phdr_info* image, size_t, void* found) {
 std::string build_fingerprint() {
     Note build_id;
     dl_iterate_phdr(find_build_id, &build_id);
-    uint8_t digest[PSX_SHA256_BYTES];
-    psx_sha256_compute(build_id.data, build_id.size, digest);
-    return psx_sha256_text(digest);
+    return psx_sha256_text(build_id.data, build_id.size);
 }

@@ -249,12 +249,6 @@ fs::path resolve_cue_relative_file(const fs::path& folder, const std::string& na
     return find_in_folder(parent, has_name).value_or(wanted);
 }
 
-bool is_file(const fs::path& path) {
-    std::error_code error;
-    const fs::file_status status = fs::status(path, error);
-    return fs::exists(status) && !fs::is_directory(status);
-}
-
 bool path_has_extension_ci(const fs::path& path, std::string_view extension) {
     return equal_ignoring_case(path.extension().string(), extension);
 }

@@ -47,8 +47,6 @@ struct CueSheet {
 
 CueSheet parse_cue_sheet(const std::filesystem::path& path);
 
-bool is_file(const std::filesystem::path& path);  // exists, and is no folder
-
 // The first entry of the folder that `wanted` accepts, in the folder's own order.
 template <typename Predicate>
 std::optional<std::filesystem::path> find_in_folder(const std::filesystem::path& folder,

@@ -289,9 +289,7 @@ std::string disc_toc_fingerprint(const PS1::ISOReader& disc) {
         text += fmt::format("t={},a={},start={},pregap={}\n", track, int(disc.TrackIsAudio(track)),
                             disc.TrackStartLBA(track), disc.TrackPregapLBA(track));
     }
-    uint8_t digest[PSX_SHA256_BYTES];
-    psx_sha256_compute(text.data(), text.size(), digest);
-    return psx_sha256_text(digest);
+    return psx_sha256_text(text.data(), text.size());
 }
 
 // "BOOT = cdrom:\SCUS_123.45;1" in SYSTEM.CNF, else PSX.EXE.

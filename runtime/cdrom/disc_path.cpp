@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "cdrom/cue_sheet.h"
+#include "support/file_reader.h"
 
 namespace TessaruneV4 {
 namespace {

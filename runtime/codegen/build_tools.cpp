@@ -90,9 +90,8 @@ bool resolve_toolchain_bin_under(const fs::path& folder) {
     if (take_toolchain(folder / "bin")) {
         return true;
     }
-    std::error_code error;
-    for (const auto& entry : fs::directory_iterator(folder, error)) {
-        if (entry.path().filename().native()[0] != '.' && take_toolchain(entry.path() / "bin")) {
+    for (const fs::path& path : folder_entries(folder)) {
+        if (path.filename().native()[0] != '.' && take_toolchain(path / "bin")) {
             return true;
         }
     }

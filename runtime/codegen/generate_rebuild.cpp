@@ -291,9 +291,8 @@ std::string list_dispatch_files() {
     constexpr size_t LONGEST = 511;
     constexpr std::string_view ENDING = "_dispatch.c";
     std::string list;
-    std::error_code error;
-    for (const auto& entry : fs::directory_iterator(s.project_root / "generated", error)) {
-        const std::string name = entry.path().filename();
+    for (const fs::path& path : folder_entries(s.project_root / "generated")) {
+        const std::string name = path.filename();
         if (name.size() <= ENDING.size() || !name.ends_with(ENDING)) {
             continue;
         }

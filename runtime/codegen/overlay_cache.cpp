@@ -9,6 +9,7 @@
 
 #include "codegen/overlay_codegen_hash.h"
 #include "support/ascii.h"
+#include "support/file_reader.h"
 
 namespace fs = std::filesystem;
 
@@ -78,28 +79,25 @@ bool psx_overlay_cache_name_parse(const std::string& name, OverlayCacheFile* fil
 std::vector<OverlayCacheFile> psx_overlay_posix_scan_cache_dir(
     const std::string& folder, const std::function<bool(const std::string& path)>& is_known) {
     std::vector<OverlayCacheFile> files;
-    std::error_code error;
-    for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
-        OverlayCacheFile file = {.path = at->path().string()};
+    for (const fs::path& path : folder_entries(folder)) {
+        OverlayCacheFile file = {.path = path.string()};
         struct stat status;
-        if (psx_overlay_cache_name_parse(at->path().filename().string(), &file) &&
+        if (psx_overlay_cache_name_parse(path.filename().string(), &file) &&
             !(is_known && is_known(file.path)) && stat(file.path.c_str(), &status) == 0 &&
             S_ISREG(status.st_mode)) {
             file.modified = int64_t(status.st_mtime);
             files.push_back(std::move(file));
         }
     }
-    std::ranges::sort(files, {}, &OverlayCacheFile::path);
     return files;
 }
 
 std::string psx_overlay_posix_find_other_cache_tag(const std::string& folder,
                                                    const std::string& tag) {
-    std::error_code error;
-    for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
-        const std::string name = at->path().filename().string();
+    for (const fs::path& path : folder_entries(folder)) {
+        const std::string name = path.filename().string();
         if (name.starts_with("cg") && name != tag &&
-            !psx_overlay_posix_scan_cache_dir(at->path().string()).empty()) {
+            !psx_overlay_posix_scan_cache_dir(path.string()).empty()) {
             return name;
         }
     }

@@ -9,6 +9,7 @@
 #include "mods/payloads.h"
 #include "support/ascii.h"
 #include "support/bytes.h"
+#include "support/checksums.h"
 #include "support/file_reader.h"
 
 namespace TessaruneV4 {
@@ -213,7 +214,7 @@ bool load_mod_media(const std::filesystem::path& path, const std::string& kind, 
                                   std::string* reason) {
         try {
             const ByteRoom media = read_media(path, kind, size, files);
-            made.sha256 = fingerprint_bytes(media.data(), media.size());
+            made.sha256 = psx_sha256_text(media.data(), media.size());
             demand(made.sha256 == sha256, "donor SHA-256 does not match");
             made.bytes = media.share();
             return true;

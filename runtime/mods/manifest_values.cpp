@@ -194,14 +194,8 @@ bool read_file(const std::filesystem::path& path, std::vector<uint8_t>& bytes, s
            mod_failure(error, "cannot read " + path.string());
 }
 
-std::string fingerprint_bytes(const void* data, size_t size) {
-    uint8_t digest[PSX_SHA256_BYTES];
-    psx_sha256_compute(data, size, digest);
-    return psx_sha256_text(digest);
-}
-
 std::string fingerprint_text(std::string_view text) {
-    return fingerprint_bytes(text.data(), text.size());
+    return psx_sha256_text(text.data(), text.size());
 }
 
 const char* mod_channel_name(ModChannel channel) {

@@ -52,8 +52,7 @@ bool valid_option_value(const ModOption& option, std::string_view value);
 bool open_mod_file(const std::filesystem::path& path, FileReader& file, std::string* error);
 bool read_file(const std::filesystem::path& path, std::vector<uint8_t>& bytes, std::string* error);
 
-std::string fingerprint_bytes(const void* data, size_t size);  // SHA-256 as text
-std::string fingerprint_text(std::string_view text);
+std::string fingerprint_text(std::string_view text);  // SHA-256
 
 const char* mod_channel_name(ModChannel channel);
 bool mod_channel_from_name(std::string_view name, ModChannel& channel);

@@ -65,11 +65,7 @@ class Digest {
         const uint8_t low = uint8_t(value);
         psx_sha256_update(&hash_, &low, 1);
     }
-    std::string result() {
-        uint8_t bytes[PSX_SHA256_BYTES];
-        psx_sha256_final(&hash_, bytes);
-        return psx_sha256_text(bytes);
-    }
+    std::string result() { return psx_sha256_text(&hash_); }
 
   private:
     PsxSha256 hash_;

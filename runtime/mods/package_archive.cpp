@@ -283,15 +283,12 @@ ModPackageRef install(ModPackageManager& manager, const fs::path& file) {
 
 void ModPackageManager::remove_leftovers() const {
     const fs::path staging = root / ".staging";
-    std::error_code code;
-    if (!fs::is_directory(staging, code)) {
-        return;
-    }
     const InstallTurn turn(staging);
-    fs::directory_iterator entries(staging, code);
-    for (; turn.ours() && !code && entries != fs::directory_iterator(); entries.increment(code)) {
-        std::error_code ignored;
-        fs::remove_all(entries->path(), ignored);
+    if (turn.ours()) {
+        for (const fs::path& leftover : folder_entries(staging)) {
+            std::error_code ignored;
+            fs::remove_all(leftover, ignored);
+        }
     }
 }
 

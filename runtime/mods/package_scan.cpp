@@ -17,15 +17,8 @@ namespace {
 
 // The folders in a folder, in the order of their names.
 std::vector<fs::path> folders_in(const fs::path& folder, std::error_code& code) {
-    std::vector<fs::path> folders;
-    fs::directory_iterator entries(folder, code);
-    for (; !code && entries != fs::directory_iterator(); entries.increment(code)) {
-        std::error_code unreadable;  // such an entry is no folder of ours
-        if (entries->is_directory(unreadable)) {
-            folders.push_back(entries->path());
-        }
-    }
-    std::ranges::sort(folders);
+    std::vector<fs::path> folders = folder_entries(folder, &code);
+    std::erase_if(folders, [](const fs::path& path) { return !is_folder(path); });
     return folders;
 }
 

@@ -9,6 +9,7 @@
 #include <tuple>
 
 #include "mods/manifest_values.h"
+#include "support/checksums.h"
 
 namespace TessaruneV4 {
 
@@ -156,7 +157,7 @@ bool load_payload(const std::filesystem::path& file, Payload& payload, std::stri
             return mod_failure(reason, "cannot read " + file.string());
         }
         if (made.sha256.empty()) {
-            made.sha256 = fingerprint_bytes(room.data(), room.size());
+            made.sha256 = psx_sha256_text(room.data(), room.size());
         }
         made.bytes = room.share();
         return true;
@@ -168,7 +169,7 @@ std::string part_sha256(const std::string& whole_sha256, const SharedBytes& part
     const std::lock_guard hold(cache.lock);
     std::string& digest = cache.parts[{whole_sha256, offset, part.size()}];
     if (digest.empty()) {
-        digest = fingerprint_bytes(part.data(), part.size());
+        digest = psx_sha256_text(part.data(), part.size());
     }
     return digest;
 }

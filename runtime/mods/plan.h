@@ -23,9 +23,9 @@ struct ModProblem {
         LEFT_OUT       // the feature is off in this plan
     };
     std::string package;
-    std::string feature;  // empty: all of the package
-    std::string reason;   // in a player's words, to stand behind the name of the mod
-    std::string detail;   // with every id, for the log and for matches
+    std::string feature = {};  // empty: all of the package
+    std::string reason;        // in a player's words, to stand behind the name of the mod
+    std::string detail;        // with every id, for the log and for matches
     // What the sides disagree about: "requirement:PACKAGE/FEATURE", "plugin:ID", or a byte such as
     // "disc_user:0x9c40-0x9c41".
     std::string code = {};
@@ -111,6 +111,12 @@ struct ModResolution {
     ModSelections selections;  // with everything that packages require of each other
     std::vector<ImplicitFeature> implicit_features;
     ModProblems problems;
+
+    // Adds a problem of a feature, whose ids come before the detail.
+    void report(const std::string& package, const std::string& feature, const std::string& reason,
+                const std::string& detail) {
+        problems.push_back({package, feature, reason, package + "/" + feature + ": " + detail});
+    }
 };
 
 }  // namespace TessaruneV4

@@ -182,9 +182,8 @@ bool is_same(const Write& a, const Write& b) {
 bool accept_write(ModResolution& plan, const Write& write, const std::vector<Write>& accepted,
                   const Neighbours& neighbours) {
     if (!is_valid(write)) {
-        plan.problems.push_back(
-            {write.package, write.feature, "is not made as it should be",
-             write.package + "/" + write.feature + ": resolver emitted invalid write"});
+        plan.report(write.package, write.feature, "is not made as it should be",
+                    "resolver emitted invalid write");
         return false;
     }
     const std::vector<Piece> guard = guarded_pieces(write), owned = owned_pieces(write);

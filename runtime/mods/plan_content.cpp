@@ -14,12 +14,6 @@ namespace TessaruneV4 {
 
 namespace {
 
-void report(ModResolution& plan, const ModPackage& package, const std::string& feature,
-            const std::string& reason, const std::string& detail) {
-    plan.problems.push_back(
-        {package.id, feature, reason, package.id + "/" + feature + ": " + detail});
-}
-
 // The entries that apply now and fulfil the condition, in the order that the package gives them.
 template <typename Entry, typename Condition>
 std::vector<const Entry*> in_order(const std::vector<Entry>& entries, const ModPackage& package,
@@ -95,8 +89,8 @@ void build_overlays(const PlanContext& context, const ModPackage& package, ModRe
             reason = "overlay payload changed after installation";
         }
         if (!reason.empty()) {
-            report(plan, package, overlay->feature, "one of its files is missing or damaged",
-                   reason);
+            plan.report(package.id, overlay->feature, "one of its files is missing or damaged",
+                        reason);
             continue;
         }
         plan.overlays.push_back({overlay->target, uint64_t(overlay->offset), payload.bytes,
@@ -110,8 +104,8 @@ void build_plugins(const PlanContext& context, const ModPackage& package, ModRes
     const auto any = [](const ModPlugin&) { return true; };
     for (const ModPlugin* plugin : in_order(package.plugins, package, selection, any)) {
         if (!mod_plugin_registered(plugin->id)) {
-            report(plan, package, plugin->feature, "needs a newer version of this program",
-                   "trusted plugin is unavailable: " + plugin->id);
+            plan.report(package.id, plugin->feature, "needs a newer version of this program",
+                        "trusted plugin is unavailable: " + plugin->id);
             continue;
         }
         plan.plugins.push_back({plugin->id, package.id, plugin->feature, plugin->local_view,
@@ -140,8 +134,9 @@ void build_resources(const PlanContext& context, const ModPackage& package, ModR
             {}};
         if (resource.path.empty()) {
             if (declared.required) {
-                report(plan, package, declared.feature, "choose its file first: " + declared.label,
-                       "required resource not selected: " + declared.id);
+                plan.report(package.id, declared.feature,
+                            "choose its file first: " + declared.label,
+                            "required resource not selected: " + declared.id);
             }
             continue;
         }
@@ -149,8 +144,8 @@ void build_resources(const PlanContext& context, const ModPackage& package, ModR
             std::string reason;
             resource.bytes = load_media(context, package, declared, reason);
             if (!resource.bytes) {
-                report(plan, package, declared.feature, declared.label + ": " + reason,
-                       declared.id + ": " + reason);
+                plan.report(package.id, declared.feature, declared.label + ": " + reason,
+                            declared.id + ": " + reason);
                 continue;
             }
         }
@@ -319,8 +314,8 @@ void build_writes(const PlanContext& context, const ModPackage& package, ModReso
         if (writes) {
             plan.writes.push_back(std::move(write));
         } else if (!failed.empty()) {
-            report(plan, package, patch->feature, "cannot write one of its numbers into the game",
-                   "could not encode " + failed);
+            plan.report(package.id, patch->feature, "cannot write one of its numbers into the game",
+                        "could not encode " + failed);
         }
     }
 }

@@ -17,6 +17,7 @@
 #include <set>
 #include <string>
 
+#include "cdrom/cue_sheet.h"
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_image.h"
 #include "core/memory/address_map.h"
@@ -91,9 +92,7 @@ std::string stock_digest(const ModResolution::Overlay& overlay, std::string& rea
         psx_sha256_update(&sha, sector + start, length);
         position += length;
     }
-    uint8_t digest[PSX_SHA256_BYTES];
-    psx_sha256_final(&sha, digest);
-    return psx_sha256_text(digest);
+    return psx_sha256_text(&sha);
 }
 
 // ---- Expected bytes ----
@@ -118,10 +117,8 @@ void check_disc_writes(ModResolution& plan, PS1::ISOReader& disc) {
             const size_t at = size_t(write->address % size);
             const size_t length = std::min(write->expected.size(), size - at);
             if (!std::equal(sector + at, sector + at + length, write->expected.begin())) {
-                plan.problems.push_back({write->package, write->feature, OTHER_EDITION,
-                                         write->package + "/" + write->feature +
-                                             ": other bytes than expected in sector " +
-                                             std::to_string(lba) + " of the disc"});
+                plan.report(write->package, write->feature, OTHER_EDITION,
+                            fmt::format("other bytes than expected in sector {} of the disc", lba));
             }
         }
     }
@@ -158,10 +155,9 @@ void check_code_writes(ModResolution& plan, PS1::ISOReader& disc) {
         if (write.target == ModPatchTarget::MAIN_EXE && at < program.size() &&
             write.expected.size() <= program.size() - at &&
             !std::equal(write.expected.begin(), write.expected.end(), &program[at])) {
-            plan.problems.push_back({write.package, write.feature, OTHER_EDITION,
-                                     write.package + "/" + write.feature +
-                                         ": other code than expected at " +
-                                         fmt::format("0x{:08X}", uint32_t(write.address))});
+            plan.report(
+                write.package, write.feature, OTHER_EDITION,
+                fmt::format("other code than expected at 0x{:08X}", uint32_t(write.address)));
         }
     }
 }
@@ -169,35 +165,16 @@ void check_code_writes(ModResolution& plan, PS1::ISOReader& disc) {
 // The file that the player's CUE sheet names first; any other image itself. Empty with a reason.
 fs::path raw_image_path(std::string& reason) {
     const fs::path& disc = runtime_mods().base_disc_path;
-    if (!equal_ignoring_case(disc.extension().string(), ".cue")) {
+    if (!path_has_extension_ci(disc, ".cue")) {
         return disc;
     }
-    std::ifstream sheet(disc);
-    if (!sheet) {
-        reason = "cannot open disc CUE: " + disc.string();
+    const CueSheet sheet = parse_cue_sheet(disc);
+    if (sheet.files.empty()) {
+        reason = (sheet.read ? "disc CUE has no source file: " : "cannot open disc CUE: ") +
+                 disc.string();
         return {};
     }
-    const auto skip_blanks = [](std::string_view& text) {
-        text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-    };
-    for (std::string line; std::getline(sheet, line);) {
-        std::string_view rest = line;
-        skip_blanks(rest);
-        if (rest.size() < 4 || !equal_ignoring_case(rest.substr(0, 4), "FILE")) {
-            continue;
-        }
-        rest.remove_prefix(4);
-        skip_blanks(rest);
-        const bool quoted = rest.starts_with('"');
-        rest.remove_prefix(quoted);
-        const size_t end = rest.find_first_of(quoted ? "\"" : " \t\r");
-        if (rest.empty() || (quoted && end == std::string_view::npos)) {
-            continue;
-        }
-        return (disc.parent_path() / rest.substr(0, end)).lexically_normal();
-    }
-    reason = "disc CUE has no source file: " + disc.string();
-    return {};
+    return sheet.files.front().path.lexically_normal();
 }
 
 void check_texture_packs(ModResolution& plan) {
@@ -512,23 +489,17 @@ void drop_unused_discs() {
             }
         }
     }
-    std::error_code error;
-    std::vector<fs::path> unused;
-    for (fs::directory_iterator entry(cache_folder(), error), end; !error && entry != end;
-         entry.increment(error)) {
-        const std::string name = entry->path().filename().string();
-        const std::string type = entry->path().extension().string();
+    for (const fs::path& path : folder_entries(cache_folder())) {
+        const std::string name = path.filename().string(), type = path.extension().string();
         const size_t unfinished = name.find(UNFINISHED);
         const int builder =
             unfinished == name.npos ? 0 : std::atoi(&name[unfinished + std::strlen(UNFINISHED)]);
         const bool is_disc = type == ".bin" || type == ".cue";
         if (builder > 0 ? kill(builder, 0) != 0 && errno == ESRCH
-                        : is_disc && !wanted.count(entry->path().stem().string())) {
-            unused.push_back(entry->path());
+                        : is_disc && !wanted.count(path.stem().string())) {
+            std::error_code ignored;
+            fs::remove(path, ignored);
         }
-    }
-    for (const fs::path& file : unused) {
-        fs::remove(file, error);
     }
 }
 

@@ -47,11 +47,10 @@ void check_relations(const PlanContext& context, const ModPackage& package, ModP
 }
 
 void check_constraints(const ModPackage& package, const ModSelection& selection,
-                       ModProblems& problems) {
+                       ModResolution& plan) {
     std::string feature, reason;
     if (!package_constraints_satisfied(package, selection, &feature, &reason)) {
-        problems.push_back(
-            {package.id, feature, reason, package.id + "/" + feature + ": " + reason});
+        plan.report(package.id, feature, reason, reason);
     }
 }
 
@@ -157,7 +156,7 @@ ModResolution resolve_catalog(const ModPackageManager& manager, const std::strin
     }
     for (const auto& [id, package] : active) {
         check_relations(context, *package, plan.problems);
-        check_constraints(*package, context.selection_of(id), plan.problems);
+        check_constraints(*package, context.selection_of(id), plan);
         check_resolver(*package, plan.problems);
     }
     DependencyOrder(active, plan);

@@ -337,9 +337,7 @@ int psx_resident_guest_ranges_match(const PSXResidentRange* ranges, uint32_t cou
             psx_sha256_update(&hash, &byte, 1);
         }
     }
-    ResidentDigest digest;
-    psx_sha256_final(&hash, digest.data());
-    return psx_sha256_text(digest.data()) == sha256;
+    return psx_sha256_text(&hash) == sha256;
 }
 
 void psx_resident_record(const char* op, int32_t file, uint32_t lba, uint32_t bytes, int served) {

@@ -16,6 +16,7 @@
 #include "support/ascii.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
+#include "support/file_reader.h"
 #include "support/json_values.h"
 
 namespace fs = std::filesystem;
@@ -112,13 +113,10 @@ void prune(const fs::path& current, const PSXResidentSpec& spec) {
     const size_t keep = spec.keep ? spec.keep : 3;
     std::vector<std::pair<fs::file_time_type, fs::path>> others;
     std::error_code error;
-    for (fs::directory_iterator entry(current.parent_path(), error), end; !error && entry != end;
-         entry.increment(error)) {
-        const fs::path& path = entry->path();
-        std::error_code time_error;
+    for (const fs::path& path : folder_entries(current.parent_path())) {
         if (path != current && path.extension() == ".pack" &&
             path.filename().string().starts_with(std::string(spec.format) + "-")) {
-            others.emplace_back(entry->last_write_time(time_error), path);
+            others.emplace_back(fs::last_write_time(path, error), path);
         }
     }
     std::sort(others.rbegin(), others.rend());

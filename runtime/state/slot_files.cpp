@@ -51,14 +51,11 @@ void sort_old_states(const fs::path& root, uint32_t openbios_word) {
         return;
     }
     fs::create_directories(root, error);
-    std::vector<fs::path> states;
-    for (const auto& entry : fs::directory_iterator(root, error)) {
-        if (entry.is_regular_file(error) && is_plain_state_name(entry.path().filename())) {
-            states.push_back(entry.path());
-        }
-    }
     int moved = 0, skipped = 0;
-    for (const fs::path& state : states) {
+    for (const fs::path& state : folder_entries(root)) {
+        if (!is_file(state) || !is_plain_state_name(state.filename())) {
+            continue;
+        }
         const fs::path folder = root / bios_folder_of(state, openbios_word);
         const fs::path target = folder / state.filename();
         fs::create_directories(folder, error);
@@ -82,9 +79,8 @@ void sort_old_states(const fs::path& root, uint32_t openbios_word) {
 // States of a game on several discs that don't tell which one was in.
 void report_states_without_disc(const fs::path& folder) {
     int count = 0;
-    std::error_code error;
-    for (const auto& entry : fs::directory_iterator(folder, error)) {
-        const std::string name = entry.path().filename();
+    for (const fs::path& path : folder_entries(folder)) {
+        const std::string name = path.filename();
         count += name.starts_with("state_") && name.ends_with(".pst") &&
                  name.find("_disc") == std::string::npos;
     }

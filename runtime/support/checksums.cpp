@@ -80,6 +80,18 @@ std::string psx_sha256_text(const uint8_t digest[PSX_SHA256_BYTES]) {
     return hexadecimal(digest, PSX_SHA256_BYTES);
 }
 
+std::string psx_sha256_text(const void* data, uint64_t size) {
+    uint8_t digest[PSX_SHA256_BYTES];
+    psx_sha256_compute(data, size, digest);
+    return psx_sha256_text(digest);
+}
+
+std::string psx_sha256_text(PsxSha256* context) {
+    uint8_t digest[PSX_SHA256_BYTES];
+    psx_sha256_final(context, digest);
+    return psx_sha256_text(digest);
+}
+
 std::string psx_sha1_text(const void* data, uint64_t size) {
     uint8_t digest[EVP_MAX_MD_SIZE];
     unsigned length = 0;

@@ -55,8 +55,11 @@ void psx_sha256_compute(const void* data, uint64_t size, uint8_t digest[PSX_SHA2
 // 0 with the digest written; 1 when the file cannot be opened, 2 when reading fails.
 int psx_sha256_file(const std::filesystem::path& path, uint8_t digest[PSX_SHA256_BYTES]);
 
-// 64 lower-case hexadecimal digits.
+// 64 lower-case hexadecimal digits: of a digest, of one buffer, and of all that a context was
+// given, which is spent afterwards.
 std::string psx_sha256_text(const uint8_t digest[PSX_SHA256_BYTES]);
+std::string psx_sha256_text(const void* data, uint64_t size);
+std::string psx_sha256_text(PsxSha256* context);
 
 // SHA-1 of one buffer as 40 lower-case digits: catalogues of games list it.
 std::string psx_sha1_text(const void* data, uint64_t size);

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 FileReader::FileReader(const std::filesystem::path& path) {
@@ -31,6 +32,21 @@ bool is_file(const std::filesystem::path& path) {
 bool is_folder(const std::filesystem::path& path) {
     std::error_code error;
     return std::filesystem::is_directory(path, error);
+}
+
+std::vector<std::filesystem::path> folder_entries(const std::filesystem::path& folder,
+                                                  std::error_code* error) {
+    std::vector<std::filesystem::path> paths;
+    std::error_code code;
+    for (std::filesystem::directory_iterator entry(folder, code), end; !code && entry != end;
+         entry.increment(code)) {
+        paths.push_back(entry->path());
+    }
+    std::ranges::sort(paths);
+    if (error) {
+        *error = code;
+    }
+    return paths;
 }
 
 bool read_at(int fd, uint64_t offset, void* buffer, size_t size) {

@@ -5,12 +5,18 @@
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
+#include <system_error>
 #include <utility>
 #include <vector>
 
 // Whether a regular file stands there, or a folder; false also where nobody may look.
 bool is_file(const std::filesystem::path& path);
 bool is_folder(const std::filesystem::path& path);
+
+// What lies in a folder, in the order of the names; whatever cannot be read is missing, and `error`
+// (may be null) tells why.
+std::vector<std::filesystem::path> folder_entries(const std::filesystem::path& folder,
+                                                  std::error_code* error = nullptr);
 
 // All of a file; nothing when it has more than `most` bytes or cannot be read.
 std::vector<uint8_t> file_content(const std::filesystem::path& path, uint64_t most);

@@ -43,7 +43,7 @@ std::string fault(const std::filesystem::path& path, const std::string& kind, co
     SharedBytes bytes;
     std::string error;
     const bool loaded = load_mod_media(
-        path, kind, wanted.size(), fingerprint_bytes(wanted.data(), wanted.size()), &bytes, &error);
+        path, kind, wanted.size(), psx_sha256_text(wanted.data(), wanted.size()), &bytes, &error);
     EXPECT_EQ(loaded, error.empty());
     EXPECT_EQ(loaded, bool(bytes));
     EXPECT_TRUE(!loaded || std::equal(bytes.begin(), bytes.end(), wanted.begin(), wanted.end()));

@@ -8,6 +8,7 @@
 #include "gpu/gpu_ports.h"
 #include "support/ascii.h"
 #include "support/checksums.h"
+#include "support/file_reader.h"
 #include "support/toml_keys.h"
 
 namespace {
@@ -132,19 +133,13 @@ bool is_games_own_language(std::string_view language) {
 
 TranslationTables read_translations(const std::filesystem::path& folder,
                                     const std::string& language) {
-    std::vector<std::filesystem::path> paths;
-    std::error_code ignored;
-    for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
-        if (entry.path().extension() == ".toml" && entry.is_regular_file(ignored)) {
-            paths.push_back(entry.path());
-        }
-    }
-    std::sort(paths.begin(), paths.end());
     TranslationTables tables;
     Reader reader(tables, language);
-    for (const std::filesystem::path& path : paths) {
+    for (const std::filesystem::path& path : folder_entries(folder)) {
         try {
-            reader.read(path);
+            if (path.extension() == ".toml" && is_file(path)) {
+                reader.read(path);
+            }
         } catch (const std::exception& error) {
             std::fprintf(stderr, "[xlate] %s left out: %s\n", path.string().c_str(), error.what());
         }
