@@ -185,8 +185,20 @@ LiveCode live(const OverlayCode& code) {
     return {crc, in_ram && crc == code.expected_crc};
 }
 
-int state_of(const OverlayCandidate& candidate) {
-    return candidate.disabled ? 2 : candidate.code->match != OVERLAY_MATCHES;
+// What both lists tell of a function.
+std::string facts_of(const OverlayCandidate& c) {
+    const LiveCode now = live(*c.code);
+    std::string text;
+    write_members(text, {{"state", c.disabled ? 2 : int(c.code->match != OVERLAY_MATCHES)},
+                         {"nranges", c.code->range_count},
+                         {"crc", hex(c.code->expected_crc)},
+                         {"live", hex(now.crc)},
+                         {"match", now.matches},
+                         {"val_gen", c.code->page_writes},
+                         {"gen", overlay_code_page_writes(*c.code)},
+                         {"dll", c.owner},
+                         {"diff_passes", c.diff_passes}});
+    return text;
 }
 
 }  // namespace
@@ -195,13 +207,7 @@ int overlay_loader_dump_candidates(char* text, int size) {
     OverlayDump dump(text, size, "]");
     dump.out().text("[");
     for (const OverlayCandidate& c : g_overlays.candidates) {
-        const LiveCode now = live(*c.code);
-        if (!dump.record("{\"addr\":\"0x%08X\",\"state\":%d,\"nranges\":%u,\"crc\":\"0x%08X\","
-                         "\"live\":\"0x%08X\",\"match\":%d,\"val_gen\":%u,\"gen\":%u,\"dll\":%d,"
-                         "\"diff_passes\":%u}",
-                         c.entry, state_of(c), c.code->range_count, c.code->expected_crc, now.crc,
-                         now.matches, c.code->page_writes, overlay_code_page_writes(*c.code),
-                         c.owner, c.diff_passes)) {
+        if (!dump.record("{\"addr\":\"0x%08X\",%s}", c.entry, facts_of(c).c_str())) {
             break;
         }
     }
@@ -214,15 +220,9 @@ int overlay_loader_dump_candidates_at(uint32_t pc, char* text, int size) {
     for (int32_t i = overlay_first_candidate(psx_physical(pc)); i >= 0;
          i = g_overlays.candidates[size_t(i)].next) {
         const OverlayCandidate& c = g_overlays.candidates[size_t(i)];
-        const LiveCode now = live(*c.code);
-        if (!dump.record("{\"index\":%d,\"addr\":\"0x%08X\",\"seg\":\"0x%08X\",\"state\":%d,"
-                         "\"nranges\":%u,\"crc\":\"0x%08X\",\"live\":\"0x%08X\",\"match\":%d,"
-                         "\"val_gen\":%u,\"gen\":%u,\"dll\":%d,\"diff_passes\":%u,"
+        if (!dump.record("{\"index\":%d,\"addr\":\"0x%08X\",\"seg\":\"0x%08X\",%s,"
                          "\"device_touch\":%d}",
-                         i, c.entry, c.segment, state_of(c), c.code->range_count,
-                         c.code->expected_crc, now.crc, now.matches, c.code->page_writes,
-                         overlay_code_page_writes(*c.code), c.owner, c.diff_passes,
-                         c.device_touch)) {
+                         i, c.entry, c.segment, facts_of(c).c_str(), c.device_touch)) {
             break;
         }
     }

@@ -119,36 +119,31 @@ struct Library {
         const auto abi = library_function<uint32_t()>(handle, "overlay_abi");
         const uint32_t version = abi ? abi() : 0;
         if (version != OVERLAY_ABI) {
-            loader_log(
+            return loader_log(
                 "ABI/flavor mismatch in %s: dll=0x%X runtime=0x%X — rejecting without pathname "
                 "deletion",
                 name, version, OVERLAY_ABI);
-            return false;
         }
         const auto pair_id = library_function<uint64_t()>(handle, "overlay_pair_id");
         if ((pair_id != nullptr) != manifest.has_pair_id ||
             (pair_id && pair_id() != manifest.pair_id)) {
-            loader_log(
+            return loader_log(
                 "DLL/manifest pair mismatch in %s -- rejecting without deleting (publication may "
                 "be in progress)",
                 name);
-            return false;
         }
         if (!psx_overlay_posix_library_symbol(handle, "overlay_init")) {
-            loader_log("no overlay_init in %s", name);
-            return false;
+            return loader_log("no overlay_init in %s", name);
         }
         for (const OverlayManifestRecord& record : manifest.records) {
             if (!psx_overlay_posix_library_entry(handle, record.entry)) {
-                loader_log(
+                return loader_log(
                     "manifest/export mismatch in %s: missing func_%08X -- rejecting whole DLL",
                     name, record.entry);
-                return false;
             }
         }
         if (!psx_overlay_posix_library_symbol(handle, "overlay_flush_cycles")) {
-            loader_log("no ABI-v11 cycle flush export in %s", name);
-            return false;
+            return loader_log("no ABI-v11 cycle flush export in %s", name);
         }
         return true;
     }
@@ -180,11 +175,10 @@ struct Library {
 int load(const std::string& path, void*& handle) {
     const char* const name = path.c_str();
     if (g_overlays.loaded.size() >= MAX_OVERLAY_LIBRARIES) {
-        loader_log(
+        return loader_log(
             "*** LOADED-DLL TABLE FULL (%zu): refusing %s -- its region stays interpreted. Raise "
             "MAX_LOADED_DLLS.",
             MAX_OVERLAY_LIBRARIES, name);
-        return 0;
     }
     OverlayCacheEntry* const entry = overlay_find_in_cache(path);
     const OverlayTier tier = entry ? entry->tier : overlay_tier_of_path(path);
@@ -192,15 +186,13 @@ int load(const std::string& path, void*& handle) {
     const OverlayManifest manifest = parse_manifest(manifest_path);
     const uint32_t segment = cache_seg_from_path(path);
     if (manifest.records.empty()) {
-        loader_log("no/empty manifest %s — DLL left to interpreter", manifest_path.c_str());
-        return 0;
+        return loader_log("no/empty manifest %s — DLL left to interpreter", manifest_path.c_str());
     }
     if (manifest.segment != segment) {
-        loader_log(
+        return loader_log(
             "manifest %s names segment 0x%08X, not its directory's 0x%08X -- DLL left to "
             "interpreter",
             manifest_path.c_str(), manifest.segment, segment);
-        return 0;
     }
     const size_t records = manifest.records.size();
     const bool has_room = records <= free_candidates();
@@ -210,8 +202,7 @@ int load(const std::string& path, void*& handle) {
     }
     std::string error;
     if (!handle && !(handle = overlay_open_library(path, manifest, &error))) {
-        loader_log("dlopen(%s) failed: %s", name, error.c_str());
-        return 0;
+        return loader_log("dlopen(%s) failed: %s", name, error.c_str());
     }
     const Library library = {path, manifest, handle};
     if (!library.fits()) {
@@ -281,8 +272,7 @@ bool has_our_abi(const std::string& path) {
     const OverlayManifest manifest = parse_manifest(overlay_side_file(path, ".ranges"));
     void* const library = overlay_open_library(path, manifest, &error);
     if (!library) {
-        loader_log("ABI preflight rejecting unloadable %s: %s", path.c_str(), error.c_str());
-        return false;
+        return loader_log("ABI preflight rejecting unloadable %s: %s", path.c_str(), error.c_str());
     }
     const auto abi = library_function<uint32_t()>(library, "overlay_abi");
     const uint32_t version = abi ? abi() : 0;

@@ -328,11 +328,12 @@ struct OverlayPublished {
     std::string path;
 };
 
-void loader_log(const char* format, ...) {
+int loader_log(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
     std::vsnprintf(s_last_message, sizeof s_last_message, format, arguments);
     va_end(arguments);
+    return 0;
 }
 
 const char* overlay_loader_last_msg() {

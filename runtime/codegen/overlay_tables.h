@@ -187,8 +187,8 @@ inline bool overlay_code_matches(OverlayCode& code) {
                                                        : overlay_code_test(code);
 }
 
-// The status text; nothing is printed.
-void loader_log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+// The status text; nothing is printed. Always 0, the answer of those who give up.
+int loader_log(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // First candidate at a physical entry, -1: none.
 int32_t overlay_first_candidate(uint32_t physical);

@@ -294,62 +294,44 @@ int32_t overlay_first_candidate(uint32_t physical) {
 
 namespace {
 
-struct Choice {
-    const OverlayLazyRecord* record = nullptr;
-    int fit = 0;  // 2: the whole library is in RAM, 1: it was made from this region
-};
-
-class Search {
-  public:
-    Search(uint32_t segment, uint32_t physical) : pc_(segment | physical), physical_(physical) {}
-
-    // The library to open, -1: none. One with a function that begins here goes before one that can
-    // go on here.
-    int32_t find() {
-        for (int32_t i = g_overlays.lazy_by_entry[overlay_entry_hash(physical_)]; i >= 0;
-             i = g_overlays.lazy[size_t(i)].next_same_hash) {
-            OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
-            if (record.entry == pc_) {
-                consider(record);
-            }
-        }
-        if (!best_.record && physical_ < PSX_RAM_CAPACITY) {
-            for (const int32_t i : g_overlays.lazy_by_page.pages[physical_ >> CODE_PAGE_SHIFT]) {
-                OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
-                if (((record.entry ^ pc_) & OVERLAY_SEGMENT) == 0 &&
-                    overlay_code_contains(*record.code, physical_)) {
-                    consider(record);
-                }
-            }
-        }
-        return best_.record ? best_.record->library : -1;
-    }
-
-  private:
-    void consider(OverlayLazyRecord& record) {
+// The library to open for an address, -1: none. One with a function that begins there goes before
+// one that can go on there.
+int32_t find_library(uint32_t segment, uint32_t physical) {
+    const uint32_t pc = segment | physical;
+    const OverlayCacheEntry* best = nullptr;
+    int best_fit = 0;  // 2: the whole library is in RAM, 1: it was made from this region
+    const auto consider = [&](const OverlayLazyRecord& record) {
         const OverlayCacheEntry& library = g_overlays.cache[size_t(record.library)];
         if (library.has_failed || library.is_suppressed || library.is_loaded ||
             !overlay_code_matches(*record.code)) {
             return;
         }
-        const Choice choice = {&record, overlay_library_is_in_ram(library) ? 2
-                                        : library.file.region == overlay_region_start(physical_)
-                                            ? 1
-                                            : 0};
-        if (!best_.record || is_better(choice, library)) {
-            best_ = choice;
+        const int fit = overlay_library_is_in_ram(library)
+                            ? 2
+                            : library.file.region == overlay_region_start(physical);
+        if (!best || std::tie(library.tier, fit, library.file.modified, library.file.path) >
+                         std::tie(best->tier, best_fit, best->file.modified, best->file.path)) {
+            best = &library;
+            best_fit = fit;
+        }
+    };
+    for (int32_t i = g_overlays.lazy_by_entry[overlay_entry_hash(physical)]; i >= 0;
+         i = g_overlays.lazy[size_t(i)].next_same_hash) {
+        if (g_overlays.lazy[size_t(i)].entry == pc) {
+            consider(g_overlays.lazy[size_t(i)]);
         }
     }
-
-    bool is_better(const Choice& choice, const OverlayCacheEntry& library) const {
-        const OverlayCacheEntry& other = g_overlays.cache[size_t(best_.record->library)];
-        return std::tie(library.tier, choice.fit, library.file.modified, library.file.path) >
-               std::tie(other.tier, best_.fit, other.file.modified, other.file.path);
+    if (!best && physical < PSX_RAM_CAPACITY) {
+        for (const int32_t i : g_overlays.lazy_by_page.pages[physical >> CODE_PAGE_SHIFT]) {
+            const OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
+            if (((record.entry ^ pc) & OVERLAY_SEGMENT) == 0 &&
+                overlay_code_contains(*record.code, physical)) {
+                consider(record);
+            }
+        }
     }
-
-    const uint32_t pc_, physical_;
-    Choice best_;
-};
+    return best ? int32_t(best - g_overlays.cache.data()) : -1;
+}
 
 void remember_region(uint32_t start) {
     constexpr size_t MOST_REGIONS = 256;
@@ -361,7 +343,7 @@ void remember_region(uint32_t start) {
 
 bool load_for(uint32_t segment, uint32_t physical) {
     remember_region(segment | overlay_region_start(physical));
-    for (int32_t found; (found = Search(segment, physical).find()) >= 0;) {
+    for (int32_t found; (found = find_library(segment, physical)) >= 0;) {
         g_overlays.count.lazy_load_tried = true;
         if (load_one_dll(g_overlays.cache[size_t(found)].file.path, nullptr) > 0) {
             return true;

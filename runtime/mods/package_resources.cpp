@@ -1,5 +1,6 @@
 // Files and folders that features need: where they are, and the media preparers that make them.
 #include <algorithm>
+#include <ranges>
 #include <stdexcept>
 
 #include "debug/host_spans.h"
@@ -97,59 +98,41 @@ void report(const ModPrepareProgress& progress, const std::string& text) {
     }
 }
 
-// One feature of one package.
-struct Preparation {
-    const ModPackageManager& manager;
-    const ModPackage& package;
-    const ModSelection& selection;
-    const ModFeature& feature;
-
-    // Inputs or outputs that apply under the selection.
-    std::vector<const ModResource*> resources(bool inputs) const {
-        std::vector<const ModResource*> found;
-        for (const ModResource& resource : package.resources) {
-            if (resource.feature == feature.id && resource.input_only == inputs &&
-                conditions_match(package, selection, feature.id, resource.conditions)) {
-                found.push_back(&resource);
-            }
-        }
-        return found;
+// Runs one step of a feature's preparer. Throws with the reason.
+std::map<std::string, fs::path> run_preparer(const ModPackageManager& manager,
+                                             const ModSelection& selection,
+                                             const ModPrepareStep& step,
+                                             ModPrepareContext context) {
+    const ModPackage& package = *context.package;
+    const std::string& feature = context.feature_id;
+    const auto resources = [&](bool inputs) {
+        return std::views::filter(package.resources, [&, inputs](const ModResource& resource) {
+            return resource.feature == feature && resource.input_only == inputs &&
+                   conditions_match(package, selection, feature, resource.conditions);
+        });
+    };
+    for (const ModResource& input : resources(true)) {
+        const fs::path path = manager.feature_resource_path(package.id, feature, input.id);
+        demand(!path.empty() || !input.required, package.name + ": select " + input.label);
+        context.inputs[input.id] = path;
     }
-
-    void gather_inputs(ModPrepareContext& context) const {
-        for (const ModResource* input : resources(true)) {
-            const fs::path path = manager.feature_resource_path(package.id, feature.id, input->id);
-            demand(!path.empty() || !input->required, package.name + ": select " + input->label);
-            context.inputs[input->id] = path;
-        }
+    HostLaunchTimingScope timing(HostLaunchStage::MEDIA_PROVIDER, package.id.c_str(),
+                                 feature.c_str());
+    std::map<std::string, fs::path> outputs;
+    std::string reason;
+    demand(step && step(context, outputs, reason), package.name + ": " + reason);
+    timing.mark_ok();
+    const auto expected = std::ranges::count_if(resources(false), [&](const ModResource& output) {
+        return outputs.contains(output.id) && !output.sha256.empty();
+    });
+    demand(size_t(expected) == outputs.size(),
+           "preparer returned an undeclared or unverified output");
+    for (const ModResource& output : resources(false)) {
+        demand(!output.required || outputs.contains(output.id),
+               package.name + ": preparer omitted " + output.label);
     }
-
-    void check_outputs(const std::map<std::string, fs::path>& outputs) const {
-        const std::vector<const ModResource*> declared = resources(false);
-        for (const auto& [id, path] : outputs) {
-            demand(std::ranges::any_of(declared,
-                                       [&id = id](const ModResource* resource) {
-                                           return resource->id == id && !resource->sha256.empty();
-                                       }),
-                   "preparer returned an undeclared or unverified output");
-        }
-        for (const ModResource* resource : declared) {
-            demand(!resource->required || outputs.contains(resource->id),
-                   package.name + ": preparer omitted " + resource->label);
-        }
-    }
-
-    std::map<std::string, fs::path> run(const ModPrepareStep& step,
-                                        const ModPrepareContext& context) const {
-        HostLaunchTimingScope timing(HostLaunchStage::MEDIA_PROVIDER, package.id.c_str(),
-                                     feature.id.c_str());
-        std::map<std::string, fs::path> outputs;
-        std::string reason;
-        demand(step && step(context, outputs, reason), package.name + ": " + reason);
-        timing.mark_ok();
-        return outputs;
-    }
-};
+    return outputs;
+}
 
 }  // namespace
 
@@ -170,13 +153,9 @@ bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::
         const ModMediaPreparer* preparer = mod_media_preparer(package->prepare);
         demand(preparer, package->name + ": media preparer is not installed");
         report(progress, "Preparing " + feature.name);
-        const Preparation preparation{*this, *package, selection, feature};
-        ModPrepareContext context{package, feature.id, disc, cache_dir, root.parent_path(),
-                                  {},      progress};
-        preparation.gather_inputs(context);
-        const std::map<std::string, fs::path> outputs =
-            preparation.run(secondary ? preparer->secondary : preparer->primary, context);
-        preparation.check_outputs(outputs);
+        const auto outputs =
+            run_preparer(*this, selection, secondary ? preparer->secondary : preparer->primary,
+                         {package, feature.id, disc, cache_dir, root.parent_path(), {}, progress});
         for (const auto& [resource, path] : outputs) {
             prepared[package->id].features[feature.id].resources[resource] = path;
         }

@@ -2,6 +2,8 @@
 // together, in which order they come, and what each contributes.
 #include <algorithm>
 #include <charconv>
+#include <ranges>
+#include <set>
 
 #include "mods/content_providers.h"
 #include "mods/manifest_values.h"
@@ -65,47 +67,32 @@ void check_resolver(const ModPackage& package, ModProblems& problems) {
 }
 
 // Each package after those that it depends on, else by id.
-class DependencyOrder {
-  public:
-    DependencyOrder(const ActivePackages& active, ModResolution& plan)
-        : active_(active), plan_(plan) {
-        for (const auto& [id, package] : active) {
-            visit(id);
-        }
-    }
-
-  private:
+void order_packages(const ActivePackages& active, ModResolution& plan) {
     enum class Visit { NONE, VISITING, DONE };
-
-    void visit(const std::string& id) {
-        Visit& state = visits_[id];
+    std::map<std::string, Visit> visits;
+    const std::function<void(const std::string&)> visit = [&](const std::string& id) {
+        Visit& state = visits[id];
         if (state == Visit::VISITING) {
-            plan_.problems.push_back(
+            plan.problems.push_back(
                 {id, "", "needs a mod that needs this one", "dependency cycle includes " + id});
         }
         if (state != Visit::NONE) {
             return;
         }
         state = Visit::VISITING;
-        const ModPackageRef& package = active_.at(id);
-        std::vector<std::string> needed;
+        const ModPackageRef& package = active.at(id);
+        std::set<std::string> needed;
         for (const ModRequirement& dependency : package->dependencies) {
-            if (active_.contains(dependency.id)) {
-                needed.push_back(dependency.id);
+            if (active.contains(dependency.id)) {
+                needed.insert(dependency.id);
             }
         }
-        std::ranges::sort(needed);
-        for (const std::string& dependency : needed) {
-            visit(dependency);
-        }
+        std::ranges::for_each(needed, visit);
         state = Visit::DONE;
-        plan_.packages.push_back(package);
-    }
-
-    const ActivePackages& active_;
-    ModResolution& plan_;
-    std::map<std::string, Visit> visits_;
-};
+        plan.packages.push_back(package);
+    };
+    std::ranges::for_each(std::views::keys(active), visit);
+}
 
 void run_resolver(const PlanContext& context, const ModPackage& package,
                   const ModBuiltinResolver& resolver, ModResolution& plan) {
@@ -159,7 +146,7 @@ ModResolution resolve_catalog(const ModPackageManager& manager, const std::strin
         check_constraints(*package, context.selection_of(id), plan);
         check_resolver(*package, plan.problems);
     }
-    DependencyOrder(active, plan);
+    order_packages(active, plan);
     if (!plan.problems.empty()) {
         return refused(std::move(plan));
     }

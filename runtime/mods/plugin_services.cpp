@@ -36,18 +36,10 @@ bool lies_in_ram(uint32_t address, uint64_t length) {
     return address < PSX_KSEG2 && phys < g_psx_ram_size && g_psx_ram_size - phys >= length;
 }
 
-// Registers that a guest call may change; everything else that it does stays.
-struct CallerRegisters {
-    uint32_t gpr[32], pc, hi, lo;
-};
-
+// Registers are as before afterwards; everything else that the call does stays.
 uint32_t call_guest(CPUState* cpu, uint32_t address, uint32_t return_address,
                     const uint32_t (&arguments)[4]) {
-    CallerRegisters caller;
-    std::copy_n(cpu->gpr, 32, caller.gpr);
-    caller.pc = cpu->pc;
-    caller.hi = cpu->hi;
-    caller.lo = cpu->lo;
+    const CPUState caller = *cpu;
     std::copy_n(arguments, 4, cpu->gpr + GPR_A0);
     cpu->gpr[GPR_RA] = return_address;
     psx_snapshot_host_call_begin();
@@ -62,30 +54,15 @@ uint32_t call_guest(CPUState* cpu, uint32_t address, uint32_t return_address,
 }
 
 // When results and loads in flight are ready, which is told in guest time.
-struct UnitTimes {
-    uint64_t muldiv, gte;
-    uint8_t load_delay[33], load_pending, load_last, load_issue;
-    uint32_t load_latency;
-
-    explicit UnitTimes(const CPUState& cpu)
-        : muldiv(cpu.muldiv_busy_until),
-          gte(cpu.gte_busy_until),
-          load_pending(cpu.load_pending_reg),
-          load_last(cpu.load_last_reg),
-          load_issue(cpu.load_issue_reg),
-          load_latency(cpu.load_latency) {
-        std::copy_n(cpu.load_delay, 33, load_delay);
-    }
-    void put_back(CPUState& cpu) const {
-        cpu.muldiv_busy_until = muldiv;
-        cpu.gte_busy_until = gte;
-        std::copy_n(load_delay, 33, cpu.load_delay);
-        cpu.load_pending_reg = load_pending;
-        cpu.load_last_reg = load_last;
-        cpu.load_issue_reg = load_issue;
-        cpu.load_latency = load_latency;
-    }
-};
+void put_back_unit_times(CPUState& cpu, const CPUState& before) {
+    cpu.muldiv_busy_until = before.muldiv_busy_until;
+    cpu.gte_busy_until = before.gte_busy_until;
+    std::ranges::copy(before.load_delay, cpu.load_delay);
+    cpu.load_pending_reg = before.load_pending_reg;
+    cpu.load_last_reg = before.load_last_reg;
+    cpu.load_issue_reg = before.load_issue_reg;
+    cpu.load_latency = before.load_latency;
+}
 
 struct ResidentRead {
     uint32_t ram_address;
@@ -119,14 +96,14 @@ uint32_t psx_mod_call_guest_uncharged_counted(CPUState* cpu, uint32_t address,
     if (psx_mod_host_output_scope()) {
         return 0;
     }
-    const UnitTimes times(*cpu);
+    const CPUState before = *cpu;
     PsxFrozenTime window;
     const bool opened = psx_cycle_uncharged_begin(&window, budget);  // else inside another call's
     const uint32_t result = call_guest(cpu, address, return_address, {a0, a1, a2, a3});
     if (opened) {
         set_result(counted, psx_cycle_uncharged_counted());
         if (psx_cycle_uncharged_end(&window)) {
-            times.put_back(*cpu);
+            put_back_unit_times(*cpu, before);
         } else {
             set_result(charged, 1);
         }

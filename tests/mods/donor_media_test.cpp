@@ -4,6 +4,7 @@
 
 #include "cdrom/test_disc.h"
 #include "mods/package_fixture.h"
+#include "support/checksums.h"
 
 using namespace TessaruneV4;
 
