@@ -1,6 +1,7 @@
 #include "frontend/performance_report.h"
 
 #include <SDL3/SDL.h>
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <array>
@@ -97,13 +98,13 @@ void print_frame_report(const Totals& start, const Totals& last, const Totals& n
     const double waited = rates.work_ms(WORK_PACER) / 10 + rates.of(&Totals::thread_waits_us) / 1e4;
     int level;
     psx_dynres_summary(nullptr, &level, nullptr, nullptr);
-    std::printf(
-        "tessarune: frames=%llu elapsed_ms=%llu fps=%.1f avg_fps=%.1f emu_busy=%.1f%% "
-        "render_busy=%.1f%% dynres=%d load=%.2f gen_fps=%.1f real_fps=%.1f\n",
-        (unsigned long long)now.frames, (unsigned long long)(now.time_us - start.time_us) / 1000,
-        rates.of(&Totals::frames), Rates{start, now}.of(&Totals::frames),
-        std::max(100 - waited, 0.0), rates.of(&Totals::thread_busy_us) / 1e4, level,
-        psx_dynres_load(), rates.of(&Totals::generated), rates.of(&Totals::real));
+    fmt::print(
+        "tessarune: frames={} elapsed_ms={} fps={:.1f} avg_fps={:.1f} emu_busy={:.1f}% "
+        "render_busy={:.1f}% dynres={} load={:.2f} gen_fps={:.1f} real_fps={:.1f}\n",
+        now.frames, (now.time_us - start.time_us) / 1000, rates.of(&Totals::frames),
+        Rates{start, now}.of(&Totals::frames), std::max(100 - waited, 0.0),
+        rates.of(&Totals::thread_busy_us) / 1e4, level, psx_dynres_load(),
+        rates.of(&Totals::generated), rates.of(&Totals::real));
 }
 
 void print_cadence(const Totals& last, const Totals& now) {
@@ -113,32 +114,29 @@ void print_cadence(const Totals& last, const Totals& now) {
     uint32_t hot_address = 0;
     uint64_t hot_calls = 0;
     overlay_loader_take_hot_native(&hot_address, &hot_calls);
-    std::printf(
-        "tessarune: runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, "
-        "underruns=+%llu, overflows=+%llu, corr=%+.5f; GL upload=%.1f calls/s %.1f "
-        "rect/s %.2f Mpix/s, tex=%.1f draw=%.1f ms/s; work guest=%.1f pacer=%.1f "
-        "autocapture=%.1f provider_poll=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
-        "native=+%llu interp=+%llu "
-        "hot_native_owner=0x%08X/activations>=+%llu shadow=+%llu div=+%llu "
-        "first_div=0x%08X loads=+%u revalidations=+%u; capture triggers=+%u overlays=+%d "
-        "last_dispatch_delta=%llu\n",
+    fmt::print(
+        "tessarune: runtime cadence: guest={:.2f} Hz, spu={:.1f} Hz, audio_fill={:.1f} ms, "
+        "underruns=+{}, overflows=+{}, corr={:+.5f}; GL upload={:.1f} calls/s {:.1f} "
+        "rect/s {:.2f} Mpix/s, tex={:.1f} draw={:.1f} ms/s; work guest={:.1f} pacer={:.1f} "
+        "autocapture={:.1f} provider_poll={:.1f} ms/s, dirty={:.0f} insn/s {:.0f} dispatch/s; "
+        "overlay native=+{} interp=+{} hot_native_owner=0x{:08X}/activations>=+{} shadow=+{} "
+        "div=+{} "
+        "first_div=0x{:08X} loads=+{} revalidations=+{}; capture triggers=+{} overlays=+{} "
+        "last_dispatch_delta={}\n",
         rates.of(&Totals::frames), rates.of(&Totals::sound), audio.fill_ms,
-        (unsigned long long)(now.underruns - last.underruns),
-        (unsigned long long)(now.overflows - last.overflows), audio.correction,
+        now.underruns - last.underruns, now.overflows - last.overflows, audio.correction,
         rates.of(&Totals::uploads), rates.of(&Totals::upload_rectangles),
         rates.of(&Totals::upload_pixels) / 1e6, rates.of(&Totals::upload_transfer_us) / 1000,
         rates.of(&Totals::upload_draw_us) / 1000, rates.work_ms(WORK_GUEST),
         rates.work_ms(WORK_PACER), rates.work_ms(WORK_AUTOCAPTURE), rates.work_ms(WORK_PROVIDER),
         rates.of(&Totals::interpreted), rates.of(&Totals::interpreted_runs),
-        (unsigned long long)(now.overlays.native_dispatches - last.overlays.native_dispatches),
-        (unsigned long long)(now.overlays.interpreter_fallbacks -
-                             last.overlays.interpreter_fallbacks),
-        hot_address, (unsigned long long)hot_calls,
-        (unsigned long long)(now.shadow_calls - last.shadow_calls),
-        (unsigned long long)(now.shadow_divergences - last.shadow_divergences),
-        now.first_divergence, now.overlays.loads - last.overlays.loads,
+        now.overlays.native_dispatches - last.overlays.native_dispatches,
+        now.overlays.interpreter_fallbacks - last.overlays.interpreter_fallbacks, hot_address,
+        hot_calls, now.shadow_calls - last.shadow_calls,
+        now.shadow_divergences - last.shadow_divergences, now.first_divergence,
+        now.overlays.loads - last.overlays.loads,
         now.overlays.revalidations - last.overlays.revalidations, now.captures - last.captures,
-        now.captured - last.captured, (unsigned long long)overlay_autocapture_last_insns_delta());
+        now.captured - last.captured, overlay_autocapture_last_insns_delta());
 
     OpenXrStats headset;
     psx_openxr_stats(&headset);
@@ -147,13 +145,11 @@ void print_cadence(const Totals& last, const Totals& now) {
         RenderPassStats passes;
         render_stereo_get_stats(&stereo);
         render_pass_get_stats(&passes);
-        std::printf(
-            "tessarune: VR pairs=%llu shed=%llu empty=%llu failures=%llu avg_pair_ms=%.3f "
-            "last_pair_ms=%.3f verify=%llu mismatch=%llu\n",
-            (unsigned long long)stereo.pairs, (unsigned long long)stereo.shed,
-            (unsigned long long)headset.empty, (unsigned long long)headset.failures,
-            stereo.avg_pair_ms, stereo.last_pair_ms, (unsigned long long)passes.verify_checks,
-            (unsigned long long)passes.verify_mismatch);
+        fmt::print(
+            "tessarune: VR pairs={} shed={} empty={} failures={} avg_pair_ms={:.3f} "
+            "last_pair_ms={:.3f} verify={} mismatch={}\n",
+            stereo.pairs, stereo.shed, headset.empty, headset.failures, stereo.avg_pair_ms,
+            stereo.last_pair_ms, passes.verify_checks, passes.verify_mismatch);
     }
 }
 
@@ -161,27 +157,23 @@ void print_benchmark(const Totals& from, const Totals& to) {
     const auto ms = [&](FrameWork kind) {
         return double(to.work_us[kind] - from.work_us[kind]) / 1000;
     };
-    std::printf(
-        "[BENCH] window=%llu:%llu frames=%llu wall_ms=%.3f guest_work_ms=%.3f pacer_ms=%.3f "
-        "autocapture_main_ms=%.3f provider_poll_ms=%.3f dirty_insns=+%llu dirty_dispatches=+%llu "
-        "overlay_native=+%llu "
-        "overlay_interp=+%llu overlay_loads=+%u overlay_invalidations=+%u "
-        "overlay_unregistered=+%u overlay_stale=+%llu overlay_revalidations=+%u "
-        "capture_triggers=+%u capture_overlays=+%d capture_last_dispatch_delta=%llu\n",
-        (unsigned long long)from.frames, (unsigned long long)to.frames,
-        (unsigned long long)(to.frames - from.frames), double(to.time_us - from.time_us) / 1000,
+    fmt::print(
+        "[BENCH] window={}:{} frames={} wall_ms={:.3f} guest_work_ms={:.3f} pacer_ms={:.3f} "
+        "autocapture_main_ms={:.3f} provider_poll_ms={:.3f} dirty_insns=+{} dirty_dispatches=+{} "
+        "overlay_native=+{} overlay_interp=+{} overlay_loads=+{} overlay_invalidations=+{} "
+        "overlay_unregistered=+{} overlay_stale=+{} overlay_revalidations=+{} "
+        "capture_triggers=+{} capture_overlays=+{} capture_last_dispatch_delta={}\n",
+        from.frames, to.frames, to.frames - from.frames, double(to.time_us - from.time_us) / 1000,
         ms(WORK_GUEST), ms(WORK_PACER), ms(WORK_AUTOCAPTURE), ms(WORK_PROVIDER),
-        (unsigned long long)(to.interpreted - from.interpreted),
-        (unsigned long long)(to.interpreted_runs - from.interpreted_runs),
-        (unsigned long long)(to.overlays.native_dispatches - from.overlays.native_dispatches),
-        (unsigned long long)(to.overlays.interpreter_fallbacks -
-                             from.overlays.interpreter_fallbacks),
+        to.interpreted - from.interpreted, to.interpreted_runs - from.interpreted_runs,
+        to.overlays.native_dispatches - from.overlays.native_dispatches,
+        to.overlays.interpreter_fallbacks - from.overlays.interpreter_fallbacks,
         to.overlays.loads - from.overlays.loads,
         to.overlays.invalidations - from.overlays.invalidations,
         to.overlays.unregistered - from.overlays.unregistered,
-        (unsigned long long)(to.overlays.stale_blocked - from.overlays.stale_blocked),
+        to.overlays.stale_blocked - from.overlays.stale_blocked,
         to.overlays.revalidations - from.overlays.revalidations, to.captures - from.captures,
-        to.captured - from.captured, (unsigned long long)overlay_autocapture_last_insns_delta());
+        to.captured - from.captured, overlay_autocapture_last_insns_delta());
 }
 
 // ---- What was asked for ----
@@ -201,7 +193,7 @@ Wanted read_wishes() {
     const int frame_report_ms = environment_integer("PSX_FRAME_REPORT_MS").value_or(0);
     if (frame_report_ms > 0) {
         wanted.frame_report_us = uint64_t(frame_report_ms) * 1000;
-        std::printf("tessarune: frame report every %d ms\n", frame_report_ms);
+        fmt::print("tessarune: frame report every {} ms\n", frame_report_ms);
     }
     if (!environment_switch("PSX_RUNTIME_PERF_DIAG").value_or(false)) {
         return wanted;
@@ -212,16 +204,16 @@ Wanted read_wishes() {
     if (window &&
         (std::sscanf(window, "%llu:%llu%c", &wanted.bench_start, &wanted.bench_end, &rest) != 2 ||
          wanted.bench_start < 1 || wanted.bench_end <= wanted.bench_start)) {
-        std::printf(
-            "tessarune: ignoring invalid PSX_BENCH_WINDOW='%s' (expected start:end, start >= 1, "
+        fmt::print(
+            "tessarune: ignoring invalid PSX_BENCH_WINDOW='{}' (expected start:end, start >= 1, "
             "end > start)\n",
             window);
         wanted.bench_start = wanted.bench_end = 0;
     }
-    std::printf("tessarune: runtime perf diagnostics enabled: interval=%llu ms",
-                (unsigned long long)wanted.cadence_us / 1000);
+    fmt::print("tessarune: runtime perf diagnostics enabled: interval={} ms",
+               wanted.cadence_us / 1000);
     if (wanted.bench_end) {
-        std::printf(", bench=%llu:%llu", wanted.bench_start, wanted.bench_end);
+        fmt::print(", bench={}:{}", wanted.bench_start, wanted.bench_end);
     }
     std::puts("");
     return wanted;
