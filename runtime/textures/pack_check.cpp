@@ -10,6 +10,7 @@
 #include "textures/texture_packs.h"
 
 namespace fs = std::filesystem;
+using TessaruneV4::config_check;
 
 namespace {
 
@@ -51,9 +52,8 @@ fs::path find_pack(const fs::path& folder, const std::string& game_id) {
     std::vector<fs::path> packs;
     int scanned = 0;
     for (fs::recursive_directory_iterator entry(folder), end; entry != end; ++entry) {
-        if (++scanned > MOST_SCANNED) {
-            throw std::runtime_error("Folder scan limit reached; select the pack folder itself.");
-        }
+        config_check(++scanned <= MOST_SCANNED,
+                     "Folder scan limit reached; select the pack folder itself.");
         if (entry->is_symlink() || !entry->is_directory()) {
             continue;
         }
@@ -64,15 +64,13 @@ fs::path find_pack(const fs::path& folder, const std::string& game_id) {
             packs.push_back(entry->path());
         }
     }
-    if (packs.empty()) {
-        throw std::runtime_error(
-            "Incompatible or unidentified pack: no target for " + game_id +
-            ". Select a matching game-ID folder or a pack declaring game_ids in "
-            "texture-pack.toml.");
-    }
-    if (packs.size() > 1) {
-        throw std::runtime_error("Several compatible packs found; select the desired pack folder.");
-    }
+    config_check(
+        !packs.empty(),
+        "Incompatible or unidentified pack: no target for {}. Select a matching game-ID folder or "
+        "a pack declaring game_ids in texture-pack.toml.",
+        game_id);
+    config_check(packs.size() <= 1,
+                 "Several compatible packs found; select the desired pack folder.");
     return packs.front();
 }
 
@@ -80,36 +78,29 @@ void check_image(const fs::path& path, const std::string& name, const DuckTextur
     const std::vector<uint8_t> bytes = read_encoded_image(path);
     DecodedTextureImage image;
     std::string message;
-    if (bytes.empty() || !texture_image_decode(bytes.data(), bytes.size(), LARGEST_DECODED_IMAGE,
-                                               &image, &message)) {
-        throw std::runtime_error("Invalid image " + name + ": " + message);
-    }
-    if (image.width % key.width != 0 || image.height % key.height != 0 ||
-        image.width / key.width != image.height / key.height) {
-        throw std::runtime_error("Replacement image has an incompatible scale: " + name);
-    }
+    config_check(!bytes.empty() && texture_image_decode(bytes.data(), bytes.size(),
+                                                        LARGEST_DECODED_IMAGE, &image, &message),
+                 "Invalid image {}: {}", name, message);
+    config_check(image.width % key.width == 0 && image.height % key.height == 0 &&
+                     image.width / key.width == image.height / key.height,
+                 "Replacement image has an incompatible scale: {}", name);
 }
 
 size_t check_images(const fs::path& replacements) {
     size_t count = 0;
     uint64_t bytes = 0;
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(replacements)) {
-        if (entry.is_symlink()) {
-            throw std::runtime_error("Linked replacement files are not supported.");
-        }
+        config_check(!entry.is_symlink(), "Linked replacement files are not supported.");
         if (!entry.is_regular_file() || !is_replacement_image(entry.path())) {
             continue;
         }
         const std::string name = entry.path().filename().string();
         DuckTextureKey key;
-        if (!duck_texture_parse_name(name, &key)) {
-            throw std::runtime_error("Invalid replacement filename: " + name);
-        }
+        config_check(duck_texture_parse_name(name, &key), "Invalid replacement filename: {}", name);
         const uint64_t size = entry.file_size();
-        if (size == 0 || size > LARGEST_ENCODED_IMAGE || (bytes += size) > MOST_BYTES ||
-            ++count > MOST_IMAGES) {
-            throw std::runtime_error("Replacement image exceeds installer limits.");
-        }
+        config_check(size != 0 && size <= LARGEST_ENCODED_IMAGE && (bytes += size) <= MOST_BYTES &&
+                         ++count <= MOST_IMAGES,
+                     "Replacement image exceeds installer limits.");
         check_image(entry.path(), name, key);
     }
     return count;
@@ -119,17 +110,12 @@ size_t check_images(const fs::path& replacements) {
 size_t check_pack(const fs::path& folder) {
     std::string error;
     const auto pack = duck_texture_pack_create(folder.c_str(), &error);
-    if (!pack) {
-        throw std::runtime_error(error);
-    }
-    if (!pack->notes.empty() || pack->ambiguous_count) {
-        throw std::runtime_error(pack->notes.empty() ? "Ambiguous replacement names."
-                                                     : pack->notes);
-    }
+    config_check(pack != nullptr, "{}", error);
+    config_check(pack->notes.empty() && !pack->ambiguous_count, "{}",
+                 pack->notes.empty() ? "Ambiguous replacement names." : pack->notes);
     const size_t count = check_images(folder / "replacements");
-    if (count && count != pack->entries.size()) {
-        throw std::runtime_error("Incomplete or aliased pack: replacement/image counts differ.");
-    }
+    config_check(!count || count == pack->entries.size(),
+                 "Incomplete or aliased pack: replacement/image counts differ.");
     return count;
 }
 
@@ -169,9 +155,8 @@ int gpu_hd_textures_validate_install(const char* folder, const char* game_id, ch
             return answer("No texture pack installed", 0);
         }
         const std::string path = fs::absolute(found).string();
-        if (!pack || path.size() >= size_t(std::max(pack_size, 0))) {
-            throw std::runtime_error("Selected path is too long.");
-        }
+        config_check(pack && path.size() < size_t(std::max(pack_size, 0)),
+                     "Selected path is too long.");
         copy_text(pack, pack_size, path);
         return answer("Installed - " + std::to_string(images) + " validated images; target " +
                           game + ". Asset coverage depends on the pack.",
