@@ -154,8 +154,7 @@ void acknowledge_arrives() {
 void byte_is_out() {
     Pace& pace = port.pace;
     const Transfer sent = pace.sending;
-    const bool acknowledge = process_byte(sent.byte);
-    if (acknowledge) {
+    if (process_byte(sent.byte)) {
         schedule_acknowledge(ACKNOWLEDGE_CYCLES, sent.irq_enable);
     }
     if (pace.queued.active) {

@@ -19,10 +19,6 @@ uint32_t sweeping_voices(uint32_t side) {
     return mask;
 }
 
-int32_t main_volume(uint32_t side) {
-    return spu_volume(g_spu.registers[SPU_MAIN_VOLUME + side], g_spu.main_sweeps[side]);
-}
-
 }  // namespace
 
 void spu_record_event(uint32_t kind, uint32_t voice, uint32_t address) {
@@ -71,8 +67,8 @@ SpuInfo* spu_debug_info(SpuInfo* info) {
     const SpuMixerStats stats = spu_mixer_stats();
     *info = {
         .control = g_spu.registers[SPU_CONTROL],
-        .main_left = main_volume(0) / 2,
-        .main_right = main_volume(1) / 2,
+        .main_left = spu_main_volume(0) / 2,
+        .main_right = spu_main_volume(1) / 2,
         .cd_left = int16_t(g_spu.registers[SPU_CD_VOLUME]),
         .cd_right = int16_t(g_spu.registers[SPU_CD_VOLUME + 1]),
         .active_mask = spu_active_voices(0),

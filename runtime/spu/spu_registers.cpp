@@ -118,11 +118,8 @@ uint16_t spu_read(uint32_t address) {
                        ? uint16_t(g_spu.main_sweeps[index - SPU_MAIN_VOLUME].level)
                        : value;
         case SPU_MAIN_VOLUME_NOW:
-        case SPU_MAIN_VOLUME_NOW + 1: {
-            const uint32_t side = index - SPU_MAIN_VOLUME_NOW;
-            return uint16_t(
-                spu_volume(g_spu.registers[SPU_MAIN_VOLUME + side], g_spu.main_sweeps[side]));
-        }
+        case SPU_MAIN_VOLUME_NOW + 1:
+            return uint16_t(spu_main_volume(index - SPU_MAIN_VOLUME_NOW));
         case SPU_END_MASK:
             return uint16_t(g_spu.end_mask);
         case SPU_END_MASK + 1:

@@ -150,6 +150,10 @@ inline int32_t spu_volume(uint16_t value, const SpuSweep& sweep) {
     return value & SPU_SWEEP_MODE ? sweep.level : spu_fixed_volume(value);
 }
 
+inline int32_t spu_main_volume(uint32_t side) {
+    return spu_volume(g_spu.registers[SPU_MAIN_VOLUME + side], g_spu.main_sweeps[side]);
+}
+
 // A volume register was written: the mixer takes it from here.
 void spu_volume_written(uint16_t value, SpuSweep& sweep);
 

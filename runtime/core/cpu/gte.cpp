@@ -1,7 +1,8 @@
 #include "core/cpu/gte.h"
 
+#include <fmt/format.h>
+
 #include <bit>
-#include <cstdio>
 
 #include "core/cpu/gte_commands.h"
 #include "core/cpu/gte_precision.h"
@@ -40,10 +41,8 @@ uint32_t leading_bits(uint32_t value) {
 
 void psx_hle_gte_execute(CPUState* cpu, uint32_t command) {
     if (!gte_run_command(cpu, command)) {
-        char message[80];
-        std::snprintf(message, sizeof message, "GTE: unknown command 0x%08X at pc 0x%08X\n",
-                      command, cpu->pc);
-        trap_crash(message);
+        trap_crash(fmt::format("GTE: unknown command 0x{:08X} at pc 0x{:08X}\n", command, cpu->pc)
+                       .c_str());
     }
 }
 

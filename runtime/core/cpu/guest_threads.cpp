@@ -1,11 +1,11 @@
 #include "core/cpu/guest_threads.h"
 
+#include <fmt/format.h>
 #include <sys/mman.h>
 #include <ucontext.h>
 
 #include <algorithm>
 #include <cstdint>
-#include <cstdio>
 #include <cstdlib>
 #include <iterator>
 
@@ -64,11 +64,11 @@ void record_context(const CPUState* cpu, uint8_t kind, uint32_t tcb, uint32_t re
 // An address that only an interrupt delivery may hold has got into a thread's context.
 void refuse_sentinel(uint32_t resume_pc, uint32_t tcb, const char* where) {
     if (resume_pc == PSX_EXCEPTION_SENTINEL) {
-        char text[160];
-        snprintf(text, sizeof text,
-                 "fatal: exception sentinel 0x%08X persisted in TCB 0x%08X resume PC (%s)",
-                 resume_pc, tcb, where);
-        trap_crash(text);
+        trap_crash(
+            fmt::format("fatal: exception sentinel 0x{:08X} persisted in TCB 0x{:08X} resume "
+                        "PC ({})",
+                        resume_pc, tcb, where)
+                .c_str());
     }
 }
 
@@ -272,10 +272,9 @@ uint32_t psx_restore_context_from_tcb(CPUState* cpu, uint32_t tcb) {
 void psx_go_on_in_thread(CPUState* cpu, uint32_t tcb) {
     cpu->pc = psx_restore_context_from_tcb(cpu, tcb);
     if (!psx_is_dispatchable(cpu->pc)) {
-        char text[112];
-        snprintf(text, sizeof text, "scheduler: TCB 0x%08X has non-dispatchable resume PC 0x%08X",
-                 tcb, cpu->pc);
-        trap_crash(text);
+        trap_crash(fmt::format("scheduler: TCB 0x{:08X} has non-dispatchable resume PC 0x{:08X}",
+                               tcb, cpu->pc)
+                       .c_str());
     }
 }
 

@@ -1,7 +1,8 @@
 #include "core/cpu/scheduler.h"
 
+#include <fmt/format.h>
+
 #include <csetjmp>
-#include <cstdio>
 
 #include "codegen/overlay_loader.h"
 #include "core/cpu/exceptions.h"
@@ -130,9 +131,8 @@ void psx_scheduler_note_switch(const CPUState* cpu, uint32_t from, uint32_t to) 
 
 void psx_scheduler_resume_at(uint32_t pc) {
     if (!psx_is_dispatchable(pc)) {
-        char text[112];
-        snprintf(text, sizeof text, "savestate restore: non-dispatchable resume PC 0x%08X", pc);
-        trap_crash(text);
+        trap_crash(
+            fmt::format("savestate restore: non-dispatchable resume PC 0x{:08X}", pc).c_str());
     }
     s.check_on_resume = true;
     psx_scheduler_escape(SCHED_RESUME_AT, pc);

@@ -1,6 +1,9 @@
 #include "core/cpu/traps.h"
 
+#include <fmt/format.h>
+
 #include <cstdio>
+#include <string>
 
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
@@ -51,20 +54,16 @@ int return_to_current_thread(CPUState* cpu) {
 }
 
 int change_thread(CPUState* cpu, uint32_t target) {
-    const bool in_handler = psx_get_in_exception();
-    if (in_handler) {
-        return return_to_current_thread(cpu);
-    }
-    const int outcome = psx_sched_change_thread(cpu, target);
+    const int outcome =
+        psx_get_in_exception() ? int(THREAD_SWITCH_REFUSED) : psx_sched_change_thread(cpu, target);
     return outcome == THREAD_SWITCH_REFUSED ? return_to_current_thread(cpu) : outcome;
 }
 
 int raise_syscall_exception(CPUState* cpu) {
     if (cpu->read32(0x80000080) == 0) {
-        char text[128];
-        snprintf(text, sizeof text, "SYSCALL %u with no handler @ PC=0x%08X", cpu->gpr[GPR_A0],
-                 cpu->pc);
-        trap_crash(text);
+        trap_crash(
+            fmt::format("SYSCALL {} with no handler @ PC=0x{:08X}", cpu->gpr[GPR_A0], cpu->pc)
+                .c_str());
     }
     psx_enter_exception(cpu, EXCEPTION_SYSCALL, cpu->pc, 0);
     return 1;
@@ -94,34 +93,26 @@ int psx_syscall(CPUState* cpu, uint32_t) {
 }
 
 void psx_break(CPUState*, uint32_t code, uint32_t pc) {
-    char text[128];
-    snprintf(text, sizeof text, "BREAK @ PC=0x%08X, code=0x%05X", pc, code);
-    trap_crash(text);
+    trap_crash(fmt::format("BREAK @ PC=0x{:08X}, code=0x{:05X}", pc, code).c_str());
 }
 
 void psx_arith_overflow(CPUState* cpu) {
-    char text[128];
-    snprintf(text, sizeof text, "OVERFLOW @ PC=0x%08X", cpu->pc);
-    trap_crash(text);
+    trap_crash(fmt::format("OVERFLOW @ PC=0x{:08X}", cpu->pc).c_str());
 }
 
 void psx_unaligned_access(CPUState* cpu, uint32_t address, uint32_t pc) {
     constexpr uint32_t CALLBACK_TABLE = 0x800DFEE0;
-    char text[1024];
-    int length =
-        snprintf(text, sizeof text,
-                 "ADEL: addr=0x%08X PC=0x%08X ra=0x%08X v0=0x%08X a0=0x%08X t9=0x%08X (hit #%d)\n"
-                 "  Callback table at 0x%08X:",
-                 address, pc, cpu->gpr[GPR_RA], cpu->gpr[GPR_V0], cpu->gpr[GPR_A0],
-                 cpu->gpr[GPR_T9], 1, CALLBACK_TABLE);
+    std::string text = fmt::format(
+        "ADEL: addr=0x{:08X} PC=0x{:08X} ra=0x{:08X} v0=0x{:08X} a0=0x{:08X} t9=0x{:08X} (hit #1)\n"
+        "  Callback table at 0x{:08X}:",
+        address, pc, cpu->gpr[GPR_RA], cpu->gpr[GPR_V0], cpu->gpr[GPR_A0], cpu->gpr[GPR_T9],
+        CALLBACK_TABLE);
     for (uint32_t i = 0; i < 11; i++) {
-        length += snprintf(text + length, sizeof text - size_t(length), " [%u]=0x%08X", i,
-                           cpu->read32(CALLBACK_TABLE + 4 * i));
+        text += fmt::format(" [{}]=0x{:08X}", i, cpu->read32(CALLBACK_TABLE + 4 * i));
     }
-    snprintf(text + length, sizeof text - size_t(length),
-             "\n  Mask=0x%08X s0=0x%08X s1=0x%08X s2=0x%08X", cpu->read32(0x800DFF0C), cpu->gpr[16],
-             cpu->gpr[17], cpu->gpr[18]);
-    trap_crash(text);
+    text += fmt::format("\n  Mask=0x{:08X} s0=0x{:08X} s1=0x{:08X} s2=0x{:08X}",
+                        cpu->read32(0x800DFF0C), cpu->gpr[16], cpu->gpr[17], cpu->gpr[18]);
+    trap_crash(text.c_str());
 }
 
 void trap_crash(const char* message) {
