@@ -1,8 +1,11 @@
-// How backdrops are stretched over a wide picture, and which primitives the debug server selects.
+// How backdrops are stretched over a wide picture, which primitives the debug server selects, and
+// which scenes are better left narrow.
 // Emulation thread only.
 #pragma once
 
 #include <stdint.h>
+
+#include "gpu/draw_command.h"
 
 // How a backdrop is stretched over the wider picture. Percentages of 0 mean: by the aspect.
 extern uint32_t g_ws_bd_stretch_on;
@@ -35,8 +38,6 @@ void gpu_ws_restore_linked_list_rank(int32_t rank);
 // JSON object, without braces. Returns the length.
 int psx_ws_backdrop_ring_json(char* text, int size);
 
-struct DrawCommand;
-
 // Which part of a shape is stretched over the margins of a native-wide picture, when nothing else
 // is known about it (the keys nw_... of [widescreen]).
 enum class WideBackdrop { NONE, WHOLE, BESIDE_SCREEN };
@@ -48,3 +49,31 @@ extern uint64_t g_ws_world_frame;
 // All that is drawn now is backdrop, since the game draws its world later (see
 // nw_phase_backdrop).
 bool ws_comes_before_world();
+
+// ---- Walls of sprites ----
+//
+// Scenes without a world are often drawn as a wall of sprites that ends where the console's screen
+// does. In a wide picture their margins would stay empty, so they are better shown at 4:3. This
+// finds them by what textured rectangles cover in each frame.
+
+extern int g_backdrops_watched;    // while pictures are wide
+extern uint64_t g_backdrop_frame;  // the last one whose wall is known
+
+// The wall ended too early in this frame or the last ones, and not for the first time.
+int backdrop_ends_early(void);
+
+typedef struct BackdropFindings {
+    uint64_t frame;  // that they are from
+    uint32_t rectangles;
+    int32_t left, right;  // between which they lay
+    int32_t margin;       // of the picture on each side
+    int32_t covers_screen, ends_early;
+    uint32_t screen_percent, left_percent, right_percent;  // covered
+    uint64_t last_early_frame, confirmed_frame;
+    uint32_t evaluations, early_frames;
+} BackdropFindings;
+BackdropFindings backdrop_findings(void);
+
+// For each drawing command as the guest wrote it, until g_backdrop_frame is this frame. `counts`:
+// it may be a piece of such a wall.
+void backdrop_watch(const DrawCommand& command, bool counts);

@@ -15,7 +15,6 @@
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen_sites.h"
 #include "enhance/widescreen_state.h"
-#include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"
 #include "gpu/mdec.h"

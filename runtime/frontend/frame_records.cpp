@@ -6,7 +6,7 @@
 
 #include "core/time/frame_count.h"
 #include "enhance/widescreen.h"
-#include "gpu/backdrop_detector.h"
+#include "enhance/wide_backdrops.h"
 #include "support/c_results.h"
 
 namespace {

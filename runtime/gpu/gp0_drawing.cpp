@@ -10,7 +10,6 @@
 #include "core/time/fast_path_gates.h"
 #include "enhance/tile_columns.h"
 #include "enhance/widescreen.h"
-#include "gpu/cut_polygons.h"
 #include "gpu/draw_command.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/gpu_history.h"

@@ -10,7 +10,6 @@
 #include "enhance/wide_backdrops.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
-#include "gpu/backdrop_detector.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"

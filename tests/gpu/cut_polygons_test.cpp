@@ -1,5 +1,4 @@
 // Polygons that reach behind the eye.
-#include "gpu/cut_polygons.h"
 
 #include <gtest/gtest.h>
 

@@ -20,7 +20,7 @@
 #include "enhance/widescreen_state.h"
 #include "frontend/frame_records.h"
 #include "frontend/frame_step.h"
-#include "gpu/backdrop_detector.h"
+#include "enhance/wide_backdrops.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"

@@ -1,5 +1,4 @@
 // The GPU: its state, and everything that the guest drew, uploaded and read back.
-#include "gpu/backdrop_detector.h"
 #include "gpu/gpu_ports.h"
 
 #include "debug/commands/command.h"
