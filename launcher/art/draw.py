@@ -6,6 +6,7 @@
 All are twice as large as they are shown, for displays of high density."""
 
 import math
+import multiprocessing
 import os
 import struct
 import sys
@@ -284,18 +285,38 @@ def sign(*lines):
 def main():
     folder = sys.argv[1]
     os.makedirs(folder, exist_ok=True)
-    plain_pad = pad(sticks=False)
-    for name, picture in (
-            ("pad.tga", plain_pad), ("pad_digital.tga", plain_pad), ("pad_analog.tga", pad(sticks=True)),
-            ("memcard.tga", memory_card()), ("brand_psx.tga", car_from_side(104 * DENSITY * FINE)),
-            ("verdict_ok.tga", verdict(GREEN, sign((8.5, 14.5, 12.5, 18.5), (12.5, 18.5, 20, 10)))),
-            ("verdict_warn.tga", verdict(AMBER, sign((14, 8, 14, 15), (14, 20, 14, 20.1)))),
-            ("verdict_bad.tga", verdict(BAD, sign((9.5, 9.5, 18.5, 18.5), (18.5, 9.5, 9.5, 18.5)))),
-            ("verdict_none.tga", verdict(GREY, sign((9, 14, 19, 14))))):
-        save(os.path.join(folder, name), picture)
-    save_icon(os.path.join(folder, "..", "tessarune.png"), icon())
-    flags.save_sheet(os.path.join(folder, "flags.png"))
-    save_solid(os.path.join(folder, "boxart.tga"), lid())
+
+    def path(name):
+        return os.path.join(folder, name)
+
+    def draw_plain_pad():
+        picture = pad(sticks=False)
+        save(path("pad.tga"), picture)
+        save(path("pad_digital.tga"), picture)
+
+    def draw_small_ones():
+        for name, picture in (
+                ("memcard.tga", memory_card()), ("brand_psx.tga", car_from_side(104 * DENSITY * FINE)),
+                ("verdict_ok.tga", verdict(GREEN, sign((8.5, 14.5, 12.5, 18.5), (12.5, 18.5, 20, 10)))),
+                ("verdict_warn.tga", verdict(AMBER, sign((14, 8, 14, 15), (14, 20, 14, 20.1)))),
+                ("verdict_bad.tga", verdict(BAD, sign((9.5, 9.5, 18.5, 18.5), (18.5, 9.5, 9.5, 18.5)))),
+                ("verdict_none.tga", verdict(GREY, sign((9, 14, 19, 14))))):
+            save(path(name), picture)
+        save_icon(path("../tessarune.png"), icon())
+
+    # A first build ends with this, so the cores share it. The box tells that all is there.
+    fork = multiprocessing.get_context("fork")
+    others = [fork.Process(target=draw) for draw in (
+        draw_plain_pad, lambda: save(path("pad_analog.tga"), pad(sticks=True)), draw_small_ones,
+        lambda: flags.save_sheet(path("flags.png")))]
+    for other in others:
+        other.start()
+    box = lid()
+    for other in others:
+        other.join()
+        if other.exitcode:
+            sys.exit(1)
+    save_solid(path("boxart.tga"), box)
 
 
 if __name__ == "__main__":
