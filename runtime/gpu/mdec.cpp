@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr uint32_t MAX_INPUT = 2 * 0xFFFF;  // halfwords of the longest command
+constexpr uint32_t LONGEST_INPUT = 2 * 0xFFFF;  // halfwords of the longest command
 // The input of a macroblock is never shorter than twelve halfwords, so this holds every picture.
-constexpr uint32_t MAX_OUTPUT = 0x800000;
+constexpr uint32_t LONGEST_OUTPUT = 0x800000;
 constexpr uint64_t NEVER = UINT64_MAX;
 
 constexpr uint32_t CYCLES_PER_HUNDREDTH = PSX_CYCLES_PER_SECOND / 100;
@@ -48,8 +48,8 @@ struct {
     Tables tables;
     uint64_t last_picture = NEVER;  // guest cycle
     uint32_t decode_count;
-    uint16_t input[MAX_INPUT];
-    uint8_t output[MAX_OUTPUT + 3];  // read in whole words
+    uint16_t input[LONGEST_INPUT];
+    uint8_t output[LONGEST_OUTPUT + 3];  // read in whole words
 } s;
 
 constexpr Registers RESET = {.output_depth = DEPTH_15, .block = 4};
@@ -243,8 +243,8 @@ bool parse(const void* data, uint32_t length, Header& header) {
     SnapshotCursor cursor = SnapshotCursor::reading(data, length);
     pass_header(cursor, header);
     const Registers& r = header.r;
-    return (header.version == 1 || header.version == VERSION) && r.input_count <= MAX_INPUT &&
-           r.expected_halfwords <= MAX_INPUT && r.output_size <= MAX_OUTPUT &&
+    return (header.version == 1 || header.version == VERSION) && r.input_count <= LONGEST_INPUT &&
+           r.expected_halfwords <= LONGEST_INPUT && r.output_size <= LONGEST_OUTPUT &&
            r.output_pos <= r.output_size && r.output_depth <= DEPTH_15 &&
            cursor.remaining() >= 2 * size_t(r.input_count) + r.output_size;
 }
