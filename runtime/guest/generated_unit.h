@@ -126,16 +126,6 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
 // too, undoes it.
 #define PSX_TIME_PASSES(cycles) PSX_LIKELY((left -= (int64_t)(cycles)) >= 0)
 
-// psx_time_scratchpad_load (core/time/load_timing.h) inside a loop.
-#define PSX_LOOP_TAKE_BACK(cover)                                       \
-    do {                                                                \
-        const uint64_t early = 0xFF & (cover);                          \
-        const uint64_t now = until - (uint64_t)left - early;            \
-        if (now >= psx_serviced_cycle && g_psx_charge_gates.any == 0) { \
-            left += (int64_t)early;                                     \
-        }                                                               \
-    } while (0)
-
 // A block inside a loop. From outside it is reached at `enter_`, too.
 #define PSX_LOOP_BLOCK(address, cycles, later, load_registers, save)                \
     block_##address : if (!PSX_TIME_PASSES(cycles)) {                               \
@@ -156,7 +146,9 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
         if (PSX_LIKELY(place < readable)) {                                     \
             loaded = psx_get_##width(g_psx_ram + place);                        \
         } else if (psx_scratchpad_load_is_direct(where, psx_##width##_bytes)) { \
-            PSX_LOOP_TAKE_BACK(cover);                                          \
+            uint64_t now = until - (uint64_t)left;                              \
+            psx_take_back_cycles_of(&now, 0xFF & (cover));                      \
+            left = (int64_t)(until - now);                                      \
             loaded = psx_get_##width(g_psx_scratchpad + (where & 0x3FF));       \
         } else {                                                                \
             save;                                                               \
@@ -183,6 +175,15 @@ static __attribute__((noinline)) int psx_block_turn(CPUState* cpu, uint32_t pc, 
             PSX_TAKE_TIME();                                                                       \
         }                                                                                          \
     } while (0)
+
+// psx_record inside a loop.
+#define PSX_LOOP_RECORD(address, size, early_cycles)                                    \
+    ({                                                                                  \
+        uint64_t now = until - (uint64_t)left;                                          \
+        uint8_t* const found = psx_find_record(cpu, address, size, early_cycles, &now); \
+        left = (int64_t)(until - now);                                                  \
+        found;                                                                          \
+    })
 
 // What psx_product_wait (core/time/unit_latency.h) would have left behind: no product is under way,
 // and the wait covered loads in flight.
@@ -287,11 +288,10 @@ PSX_DEFINE_ACCESS(half, uint16_t, read16, write16)
 PSX_DEFINE_ACCESS(byte, uint8_t, read8, write8)
 
 // Host memory of a piece of the guest's, if loads and stores may go there directly; otherwise null.
-// `early_cycles` were charged for the loads as if it lay in RAM. Expanded in place, where size and
-// cycles are known.
-static inline __attribute__((always_inline)) uint8_t* psx_record(const CPUState* cpu,
-                                                                 uint32_t address, uint32_t size,
-                                                                 uint32_t early_cycles) {
+// `early_cycles` were charged for the loads as if it lay in RAM, and are taken back from `now`
+// otherwise. Expanded in place, where size and cycles are known.
+static inline __attribute__((always_inline)) uint8_t* psx_find_record(
+    const CPUState* cpu, uint32_t address, uint32_t size, uint32_t early_cycles, uint64_t* now) {
     if (PSX_UNLIKELY(g_psx_access_gates.any != 0 ||
                      (cpu->cop0[COP0_SR] & PSX_SR_ISOLATE_CACHE) != 0)) {
         return 0;
@@ -306,11 +306,17 @@ static inline __attribute__((always_inline)) uint8_t* psx_record(const CPUState*
     const uint32_t place = (address & 0x7FFFFFFFu) - PSX_SCRATCHPAD_BASE;
     if (place <= PSX_SCRATCHPAD_BYTES - size && (place & 3) == 0) {  // records are never larger
         if (early_cycles != 0) {
-            psx_take_back_cycles(early_cycles);
+            psx_take_back_cycles_of(now, early_cycles);
         }
         return g_psx_scratchpad + place;
     }
     return 0;
+}
+
+static inline __attribute__((always_inline)) uint8_t* psx_record(const CPUState* cpu,
+                                                                 uint32_t address, uint32_t size,
+                                                                 uint32_t early_cycles) {
+    return psx_find_record(cpu, address, size, early_cycles, &psx_cycle_count);
 }
 
 // SWC2, and the same into a record, where the GTE has been awaited.

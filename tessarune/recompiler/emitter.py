@@ -688,12 +688,8 @@ class _FunctionEmitter:
             return None, None
         if record.first == address:
             start = f"{self._read(record.base)} + {hexa(record.start - record.distance)}"
-            find = f"uint8_t* const {record.name} = psx_record(cpu, {start}, {record.size}, {record.early_cycles});"
-            if self.late_registers:  # only guest time is looked at
-                find = f"PSX_GIVE_TIME(); {find} PSX_TAKE_TIME();"
-            else:
-                self._give_time()
-            self._line(find)
+            find = "psx_record(cpu, " if self.time_is_given else "PSX_LOOP_RECORD("
+            self._line(f"uint8_t* const {record.name} = {find}{start}, {record.size}, {record.early_cycles});")
         return record.name, f"{record.name} + {record.offsets[address] - record.start}"
 
     def _load(self, address, width, where):

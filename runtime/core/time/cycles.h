@@ -53,11 +53,14 @@ int psx_only_samples_until(uint64_t cycle);
 
 // Takes back what was charged in advance but did not pass. The devices never go back, and a scaled
 // charge is left as it is.
-static inline void psx_take_back_cycles(uint32_t cycles) {
-    const uint64_t now = psx_cycle_count - cycles;
+static inline void psx_take_back_cycles_of(uint64_t* count, uint32_t cycles) {
+    const uint64_t now = *count - cycles;
     if (PSX_LIKELY(now >= psx_serviced_cycle && g_psx_charge_gates.any == 0)) {
-        psx_cycle_count = now;
+        *count = now;
     }
+}
+static inline void psx_take_back_cycles(uint32_t cycles) {
+    psx_take_back_cycles_of(&psx_cycle_count, cycles);
 }
 
 // Adds cycles as they are, without the guest cycle scale.
