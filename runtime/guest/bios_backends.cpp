@@ -2,6 +2,8 @@
 
 #include <string.h>
 
+#include <algorithm>
+
 #include "guest/bios_hle.h"
 
 const PsxBiosBackend* psx_bios_registry[PSX_BIOS_MAX_BACKENDS];
@@ -58,10 +60,9 @@ int psx_bios_register(const PsxBiosBackend* backend) {
     if (!backend || !backend->image) {
         return 0;
     }
-    for (uint32_t i = 0; i < psx_bios_registry_count; i++) {
-        if (psx_bios_registry[i] == backend) {
-            return 1;
-        }
+    const auto end = psx_bios_registry + psx_bios_registry_count;
+    if (std::find(psx_bios_registry, end, backend) != end) {
+        return 1;
     }
     if (psx_bios_registry_count == PSX_BIOS_MAX_BACKENDS) {
         return 0;

@@ -8,6 +8,8 @@
 
 #include "guest/disc_read_fast_path.h"
 
+#include <algorithm>
+
 #include "core/cpu/interrupt_checks.h"
 #include "core/memory/address_map.h"
 #include "core/time/cycles.h"
@@ -107,12 +109,9 @@ bool poll_is_pure(const CPUState* cpu) {
         {0x2AA8, ~0u, 0x00095080},        {0x2AAC, ~0u, 0x01485020}, {0x2AB0, ~0u, 0x8D4A0000},
         {0x2AB4, ~0u, 0x240800B0},        {0x2AB8, ~0u, 0x01400008}, {0x2ABC, ~0u, 0},
     };
-    for (const auto& word : EXPECTED) {
-        if ((cpu->read32(word.address) & word.mask) != word.value) {
-            return false;
-        }
-    }
-    return true;
+    return std::ranges::all_of(EXPECTED, [cpu](const auto& word) {
+        return (cpu->read32(word.address) & word.mask) == word.value;
+    });
 }
 
 void wait(CPUState* cpu, uint32_t resume) {
@@ -120,8 +119,7 @@ void wait(CPUState* cpu, uint32_t resume) {
     if (!psx_interrupt_delivery_needed(cpu)) {
         uint32_t cycles = 32;
         if (poll_is_pure(cpu)) {
-            cycles = psx_idle_cycles_to_next_observable_event();
-            cycles = cycles < 1 ? 1 : cycles > 0x4000 ? 0x4000 : cycles;
+            cycles = std::clamp(psx_idle_cycles_to_next_observable_event(), 1u, 0x4000u);
             g_psx_openbios_read_jobs.idle_skips++;
             g_psx_openbios_read_jobs.skipped_cycles += cycles;
         }

@@ -1,5 +1,7 @@
 #include "core/memory/store_guards.h"
 
+#include <algorithm>
+
 #include "core/code/function_trace.h"
 #include "core/memory/memory_bus.h"
 #include "gpu/dma.h"
@@ -26,17 +28,10 @@ uint32_t ram_word(uint32_t phys) {
 }
 
 bool is_null_store() {
-    for (uint32_t pc : NULL_STORE_PCS) {
-        if (g_debug_last_store_pc == pc) {
-            return true;
-        }
-    }
-    for (const auto& copy : NULL_STORE_COPIES) {
-        if (scph1001_relocated_store(copy.ram_pc, copy.rom_pc)) {
-            return true;
-        }
-    }
-    return false;
+    return std::ranges::count(NULL_STORE_PCS, g_debug_last_store_pc) != 0 ||
+           std::ranges::any_of(NULL_STORE_COPIES, [](const auto& copy) {
+               return scph1001_relocated_store(copy.ram_pc, copy.rom_pc);
+           });
 }
 
 // An event control block holds class, status, specification and mode; `phys` is its status.
