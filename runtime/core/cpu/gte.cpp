@@ -6,6 +6,7 @@
 
 #include "core/cpu/gte_commands.h"
 #include "core/cpu/gte_precision.h"
+#include "core/cpu/gte_registers.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp.h"
 #include "core/cpu/traps.h"
@@ -15,12 +16,12 @@ uint32_t g_gte_vertices;
 
 namespace {
 
+using namespace gte;
+
 // Registers that keep only the low half of a written value. All others fill their word.
 constexpr uint32_t SIGNED_DATA = 0x00000F2A;     // VZ0 to VZ2, IR0 to IR3
 constexpr uint32_t UNSIGNED_DATA = 0x000F0080;   // OTZ, SZ0 to SZ3
 constexpr uint32_t SIGNED_CONTROL = 0x6C101010;  // RT33, L33, LB3, H, DQA, ZSF3, ZSF4
-
-enum { SXY0 = 12, SXY1, SXY2, SXYP, IRGB = 28, ORGB, LZCS, LZCR, FLAG = 31 };
 
 uint32_t data_word(uint32_t index, uint32_t value) {
     return SIGNED_DATA >> index & 1     ? uint32_t(int16_t(value))

@@ -8,6 +8,7 @@
 #include "core/cpu/gte.h"
 #include "core/cpu/gte_origins.h"
 #include "core/cpu/gte_places.h"
+#include "core/cpu/gte_registers.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
 #include "debug/hooks.h"
@@ -19,46 +20,7 @@
 
 namespace {
 
-// Register numbers.
-enum Data {
-    VXY0 = 0,
-    VZ0 = 1,
-    RGBC = 6,
-    OTZ = 7,
-    IR0 = 8,
-    IR1 = 9,
-    IR3 = 11,
-    SXY0 = 12,
-    SXY1,
-    SXY2,
-    SXYP,
-    SZ0 = 16,
-    SZ1,
-    SZ2,
-    SZ3,
-    RGB0 = 20,
-    RGB1,
-    RGB2,
-    MAC0 = 24,
-    IRGB = 28,
-    ORGB
-};
-enum Control {
-    RT = 0,
-    TR = 5,
-    LLM = 8,
-    BK = 13,
-    LCM = 16,
-    FC = 21,
-    OFX = 24,
-    OFY,
-    H,
-    DQA,
-    DQB,
-    ZSF3,
-    ZSF4,
-    FLAG
-};
+using namespace gte;
 
 // FLAG bits. Where a register has three parts, this is the bit of part 1; 2 and 3 follow below it.
 constexpr uint32_t MAC_ABOVE = 1u << 30, MAC_BELOW = 1u << 27, IR_SATURATED = 1u << 24;

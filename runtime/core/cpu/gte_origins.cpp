@@ -12,6 +12,7 @@
 
 #include "core/cpu/gte_precision.h"
 #include "core/cpu/gte_projection.h"
+#include "core/cpu/gte_registers.h"
 #include "core/cpu/gte_watch.h"
 #include "core/time/frame_count.h"
 #include "support/large_pages.h"
@@ -19,6 +20,8 @@
 int g_gte_fg_source;
 
 namespace {
+
+using namespace gte;
 
 constexpr uint32_t PROJECT_1 = 0x01, PROJECT_3 = 0x30;
 constexpr int FARTHEST = 1024, SIDE = 2 * FARTHEST;
@@ -158,8 +161,6 @@ void begin_frame() {
     begins[3] = origins.frame_begins;
     origins.frame_begins = origins.last_vertex + 1;
 }
-
-constexpr int SXY0 = 12, SXY2 = 14, OFX = 24;
 
 uint32_t setup_for(const CPUState* cpu) {
     const uint32_t* control = cpu->gte_ctrl;

@@ -9,6 +9,7 @@
 #include "core/cpu/gte.h"
 #include "core/cpu/gte_places.h"
 #include "core/cpu/gte_projection.h"
+#include "core/cpu/gte_registers.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp_values.h"
 #include "core/memory/memory_bus.h"
@@ -24,6 +25,8 @@ GtePlaces gte_places;
 int g_gte_replaying;
 
 namespace {
+
+using namespace gte;
 
 // What a culling test would have found on a screen without edges. The console cuts corners off
 // at -1024 and 1023 before the test, so large triangles that begin there seem to face away.
@@ -272,8 +275,7 @@ namespace {
 
 ExactClip exact_clip(const CPUState* cpu, int32_t mac0) {
     constexpr int LEFTMOST = -1024, RIGHTMOST = 1023, FARTHEST_EXACT = 4095;
-    constexpr int SXY0 = 12, SZ1 = 17, DISTANCE = 26;
-    const uint32_t distance = gte_projection_distance(cpu->gte_ctrl[DISTANCE] & 0xFFFF);
+    const uint32_t distance = gte_projection_distance(cpu->gte_ctrl[H] & 0xFFFF);
     int64_t x[3], y[3];
     bool consistent = true, cut = false, on_screen = true, at_edge = false;
     for (int i = 0; i < 3; ++i) {
@@ -324,8 +326,8 @@ int sign_where_cut_off(const ExactClip& clip, int32_t mac0, int* sign) {
 // console counts whole pixels.
 int32_t clip_by_exact_places(CPUState* cpu, int32_t mac0) {
     int64_t area;
-    if (!s.correction_enabled || !pgxp_gte_nclip_precise(&cpu->gte_data[12], &area) || area == 0 ||
-        (area > 0) - (area < 0) == (mac0 > 0) - (mac0 < 0)) {
+    if (!s.correction_enabled || !pgxp_gte_nclip_precise(&cpu->gte_data[SXY0], &area) ||
+        area == 0 || (area > 0) - (area < 0) == (mac0 > 0) - (mac0 < 0)) {
         return mac0;
     }
     pgxp_note_nclip(true, pgxp_culling() != 0);

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "core/cpu/gte_precision.h"
+#include "core/cpu/gte_registers.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp.h"
 #include "core/cpu/render_pose.h"
@@ -17,6 +18,8 @@
 #include "gpu/precise_vertices.h"
 
 namespace {
+
+using namespace gte;
 
 struct Ratio {
     int numerator = 1, denominator = 1;
@@ -298,9 +301,9 @@ void gte_projection_turn(GteProjection* p) {
 }
 
 void gte_projection_place(GteProjection* p) {
-    const int32_t ofx = int32_t(p->cpu->gte_ctrl[24]), ofy = int32_t(p->cpu->gte_ctrl[25]);
+    const int32_t ofx = int32_t(p->cpu->gte_ctrl[OFX]), ofy = int32_t(p->cpu->gte_ctrl[OFY]);
     if (published.wanted && !g_gte_replaying) {
-        publish({int32_t(uint16_t(p->cpu->gte_ctrl[26])), ofx, ofy});
+        publish({int32_t(uint16_t(p->cpu->gte_ctrl[H])), ofx, ofy});
     }
     if (eye.pose.projective && p->depth != 0) {
         place_for_eye(p, ofx, ofy);
@@ -351,7 +354,6 @@ static void remember_projection(const GteProjection* p) {
 // The console tells the two sides of a triangle apart by its corners on the screen, which are cut
 // off at the edges. In space nothing is.
 int32_t gte_clip_for_eye(const CPUState* cpu, int32_t mac0) {
-    constexpr int SXY0 = 12;
     PgxpProjection p[3];
     if (!eye.pose.projective || !gpu_render_projective_enabled()) {
         return mac0;
@@ -371,7 +373,6 @@ int32_t gte_clip_for_eye(const CPUState* cpu, int32_t mac0) {
 }
 
 void gte_projection_end(const GteProjection* p) {
-    constexpr int OFX = 24, OFY = 25;
     const uint32_t* control = p->cpu->gte_ctrl;
     const PgxpSums sums = {{p->sums[0], p->sums[1], p->sums[2]},
                            p->projective ? 0 : p->shift,  // 0: x and y are exact already

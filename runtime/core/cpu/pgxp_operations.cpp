@@ -5,11 +5,14 @@
 #include <cmath>
 #include <optional>
 
+#include "core/cpu/gte_registers.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/mips_instruction.h"
 #include "core/cpu/pgxp_values.h"
 
 namespace {
+
+using namespace gte;
 
 struct Half {
     int shift;
@@ -365,8 +368,6 @@ void store_word(Instruction in, uint32_t value, PgxpValue* slot) {
 
 // ---- The GTE's registers ------------------------------------------------------------------------
 
-constexpr int SXY0 = 12, SXYP = 15, IR0 = 8, IR3 = 11;
-
 // Commands then have to be looked at, as they overwrite registers.
 void put_beside(PgxpValue& to, const PgxpValue& value) {
     to = value;
@@ -559,7 +560,6 @@ void pgxp_gte_reg_written(uint32_t reg, uint32_t value) {
 
 void pgxp_gte_op_end(uint32_t command) {
     constexpr uint32_t NCLIP = 0x06, MVMVA = 0x12, AVSZ3 = 0x2D, AVSZ4 = 0x2E;
-    constexpr int MAC0 = 24;
     pgxp.data_scalars[MAC0] = NO_SCALAR;
     if (command != NCLIP && command != MVMVA && command != AVSZ3 && command != AVSZ4) {
         for (int i = 0; i <= 3; ++i) {
@@ -634,7 +634,6 @@ struct ExactProduct {
 }  // namespace
 
 void pgxp_gte_mvmva(const PgxpMvmva* command) {
-    constexpr int MAC0 = 24;
     constexpr uint32_t MAC_OVERFLOW = 0x48000000, IR_SATURATED = 0x1000000, FAR_COLOUR = 2;
     std::optional<ExactProduct> product;
     if (g_pgxp_active && pgxp.cpu_mode && command->matrix < 3 &&

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "core/cpu/gte_registers.h"
 #include "core/cpu/pgxp.h"
 #include "core/memory/memory_bus.h"
 #include "core/memory/table_undo.h"
@@ -88,12 +89,10 @@ inline PgxpValue pgxp_unknown(uint32_t word) {
 
 // Beside a data register of the GTE; the second for SXY0 to SXYP alone. SXYP is SXY2.
 inline PgxpValue& pgxp_beside_point(uint32_t reg) {
-    constexpr uint32_t SXY2 = 14;
-    return pgxp.points[(pgxp.newest_point + std::min(reg, SXY2) - SXY2) & 3];
+    return pgxp.points[(pgxp.newest_point + std::min<uint32_t>(reg, gte::SXY2) - gte::SXY2) & 3];
 }
 inline PgxpValue& pgxp_beside_gte(uint32_t reg) {
-    constexpr uint32_t SXY0 = 12, SXYP = 15;
-    return reg < SXY0 || reg > SXYP ? pgxp.gte_data[reg] : pgxp_beside_point(reg);
+    return reg < gte::SXY0 || reg > gte::SXYP ? pgxp.gte_data[reg] : pgxp_beside_point(reg);
 }
 
 // For the screen FIFO's next value.

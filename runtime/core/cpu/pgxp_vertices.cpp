@@ -4,13 +4,14 @@
 #include <cmath>
 
 #include "core/cpu/gte_places.h"
+#include "core/cpu/gte_registers.h"
 #include "core/cpu/pgxp_records.h"
 #include "core/cpu/pgxp_values.h"
 #include "gpu/draw_command.h"
 
 namespace {
 
-constexpr uint32_t SXY0 = 12, SXY2 = 14, SXYP = 15;
+using namespace gte;
 
 enum class Fit { UNKNOWN, GOOD, MISMATCH, TOO_FAR };
 
