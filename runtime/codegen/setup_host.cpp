@@ -14,7 +14,7 @@
 #include "settings/folders.h"
 #include "support/c_results.h"
 #include "support/environment.h"
-#include "support/json_text.h"
+#include "support/json_values.h"
 
 namespace fs = std::filesystem;
 
@@ -300,27 +300,6 @@ void forget_installation() {
 
 // ---- The self-check ----
 
-class JsonMembers {
-  public:
-    JsonMembers() { std::fputs("{", stdout); }
-    void add(const char* name, const std::string& text) {
-        begin(name);
-        std::printf("\"%s\"", json_escaped(text).c_str());
-    }
-    void add(const char* name, bool value) {
-        begin(name);
-        std::fputs(value ? "true" : "false", stdout);
-    }
-    ~JsonMembers() { std::fputs("\n}\n", stdout); }
-
-  private:
-    void begin(const char* name) {
-        std::printf("%s\n  \"%s\": ", first_ ? "" : ",", name);
-        first_ = false;
-    }
-    bool first_ = true;
-};
-
 int refuse_check(const char* reason) {
     std::printf("{\"error\": \"%s\"}\n", reason);
     return 1;
@@ -338,22 +317,20 @@ int check_setup(const CodegenHostConfig* config) {
     s.toolchain_note.clear();
     s.toolchain_bin.clear();
     const bool tools = host_portable_cmake_ready() && host_system_compiler_ready();
-    char crc32[16];
-    std::snprintf(crc32, sizeof crc32, "0x%08X", EXPECTED_BIOS.crc32);
-
-    JsonMembers out;
-    out.add("display_name", usual_text(config->display_name, "Game"));
-    out.add("project_root", s.project_root.string());
-    out.add("expected_bios_stem", std::string(EXPECTED_BIOS.stem));
-    out.add("expected_bios_id", std::string(EXPECTED_BIOS.id));
-    out.add("expected_bios_crc32", std::string(crc32));
-    out.add("game_dispatch", dispatch);
-    out.add("game_dispatch_present", is_file(s.project_root / dispatch));
-    out.add("bios_backends_present", !bios_backends_missing());
-    out.add("sources_missing", missing);
-    out.add("overlay_cache_configured", overlay_cache_configured());
-    out.add("toolchain_ready", tools);
-    out.add("toolchain_note", s.toolchain_note);
+    std::string out;
+    JsonObject(out).add({{"display_name", usual_text(config->display_name, "Game")},
+                         {"project_root", s.project_root.string()},
+                         {"expected_bios_stem", EXPECTED_BIOS.stem},
+                         {"expected_bios_id", EXPECTED_BIOS.id},
+                         {"expected_bios_crc32", hex(EXPECTED_BIOS.crc32)},
+                         {"game_dispatch", dispatch},
+                         {"game_dispatch_present", is_file(s.project_root / dispatch)},
+                         {"bios_backends_present", !bios_backends_missing()},
+                         {"sources_missing", missing},
+                         {"overlay_cache_configured", overlay_cache_configured()},
+                         {"toolchain_ready", tools},
+                         {"toolchain_note", s.toolchain_note}});
+    std::puts(out.c_str());
     return missing ? 2 : 0;
 }
 

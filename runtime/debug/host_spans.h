@@ -87,7 +87,8 @@ class HostLaunchTimingScope {
     HostLaunchTimingScope(const HostLaunchTimingScope&) = delete;
     HostLaunchTimingScope& operator=(const HostLaunchTimingScope&) = delete;
 
-    void mark_ok() { record_.ok = true; }  // without it the step counts as failed
+    // Without it the step counts as failed. Returns whether it was done.
+    bool mark_ok(bool done = true) { return record_.ok = done; }
 
   private:
     HostLaunchTimingRecord record_;

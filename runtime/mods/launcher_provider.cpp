@@ -510,10 +510,7 @@ int feature_resource_set_path(void*, const char* id, const char* feature, const 
 
 int report_commit(HostLaunchTimingScope& timing, bool committed, const std::string& error) {
     runtime_mods().last_error = committed ? "" : error;
-    if (committed) {
-        timing.mark_ok();
-    }
-    return committed;
+    return timing.mark_ok(committed);
 }
 
 int commit(void*, const char* disc) {

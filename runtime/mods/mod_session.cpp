@@ -135,9 +135,7 @@ bool prepare_resources(const fs::path& disc, ModProblems& problems, std::string*
                                                 progress, &mods.last_error)) {
         return fail_with_last_error(error);
     }
-    if (problems.empty()) {
-        timing.mark_ok();
-    }
+    timing.mark_ok(problems.empty());
     return true;
 }
 
@@ -146,9 +144,7 @@ ModResolution resolve_selection() {
     const RuntimeMods& mods = runtime_mods();
     ModResolution plan =
         mods.package_manager.resolve(mods.game_id, mods.exe_digest, mods.disc_digest, false);
-    if (plan.ok) {
-        timing.mark_ok();
-    }
+    timing.mark_ok(plan.ok);
     return plan;
 }
 
@@ -184,11 +180,7 @@ bool measure_disc(const fs::path& disc, std::string* error) {
         psx_mod_counter_add("startup.disc_hash", 1);
     }
     mods.base_disc_path = disc;
-    const bool measured = disc_content_sha256(disc, &mods.disc_digest, error);
-    if (measured) {
-        timing.mark_ok();
-    }
-    return measured;
+    return timing.mark_ok(disc_content_sha256(disc, &mods.disc_digest, error));
 }
 
 bool preparation_continues(float fraction, const std::string& text, std::string* error) {
@@ -238,8 +230,7 @@ bool mod_runtime_commit(const fs::path& disc, std::string* error, bool persist) 
     RuntimeMods& mods = runtime_mods();
     mods.own_view_only = false;
     if (!mods.initialized) {
-        timing.mark_ok();
-        return true;
+        return timing.mark_ok();
     }
     if (!preparation_continues(-1, "Checking selected content", error)) {
         return false;
@@ -251,13 +242,9 @@ bool mod_runtime_commit(const fs::path& disc, std::string* error, bool persist) 
     if (!prepare_resources(disc, problems, error)) {
         return false;
     }
-    const bool committed = persist             ? install_own_selection(std::move(problems), error)
-                           : !problems.empty() ? refuse_plan(problems, error)
-                                               : install_plan(resolve_selection(), true, error);
-    if (committed) {
-        timing.mark_ok();
-    }
-    return committed;
+    return timing.mark_ok(persist             ? install_own_selection(std::move(problems), error)
+                          : !problems.empty() ? refuse_plan(problems, error)
+                                              : install_plan(resolve_selection(), true, error));
 }
 
 bool mod_runtime_prepare_for_launcher(const fs::path& disc, std::string* error,

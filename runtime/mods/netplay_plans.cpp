@@ -39,19 +39,18 @@ RuntimeMods& mods() {
 
 // ---- Feature lists: FEATURE[=OPTION~VALUE+...],... ----------------------------------------------
 
-// Splits at the first separator; without one everything is `first`.
-std::string_view split(std::string_view text, char separator, std::string_view* second) {
-    const size_t at = text.find(separator);
-    *second = at == std::string_view::npos ? std::string_view() : text.substr(at + 1);
-    return text.substr(0, at);
+// Takes what stands before the first separator, or everything; the separator goes with it.
+std::string_view take_until(char separator, std::string_view& text) {
+    const std::string_view taken = text.substr(0, text.find(separator));
+    text.remove_prefix(std::min(taken.size() + 1, text.size()));
+    return taken;
 }
 
 // Calls `visit` with every item until it returns false.
 template <typename Visit>
 bool for_items(std::string_view list, char separator, Visit visit) {
     while (!list.empty()) {
-        const std::string_view item = split(list, separator, &list);
-        if (!visit(item)) {
+        if (!visit(take_until(separator, list))) {
             return false;
         }
     }
@@ -61,8 +60,7 @@ bool for_items(std::string_view list, char separator, Visit visit) {
 // The list names the feature. An empty one names all.
 bool feat_csv_wants(std::string_view list, std::string_view feature) {
     return list.empty() || !for_items(list, ',', [=](std::string_view token) {
-               std::string_view options;
-               return split(token, '=', &options) != feature;
+               return take_until('=', token) != feature;
            });
 }
 
@@ -71,9 +69,8 @@ bool feat_csv_apply_options(ModPackageManager& manager, const std::string& packa
                             const std::string& feature, std::string_view list, std::string* error) {
     std::string_view settings;
     for_items(list, ',', [&](std::string_view token) {
-        std::string_view options;
-        if (split(token, '=', &options) == feature) {
-            settings = options;
+        if (take_until('=', token) == feature) {
+            settings = token;
         }
         return settings.empty();
     });
@@ -137,8 +134,7 @@ bool follow_entry(const PsxLobbyMod& offered, std::string* error) {
         return manager.set_enabled(id, true, error);
     }
     const bool all_known = for_items(offered.features, ',', [&](std::string_view token) {
-        std::string_view options;
-        const std::string_view feature = split(token, '=', &options);
+        const std::string_view feature = take_until('=', token);
         return find_feature(*package, feature) ||
                mod_failure(error, id + ": unknown netplay feature " + std::string(feature));
     });
@@ -206,12 +202,11 @@ std::set<std::string> mod_runtime_netplay_view_features(const ModResolution& pla
             plugin.local_view || plugin.input || plugin.host_output || plugin.host_only;
         (own ? features : shared).insert(plugin.package + "/" + plugin.feature);
     }
-    for (const ModResolution::Write& write : plan.writes) {
-        shared.insert(write.package + "/" + write.feature);
-    }
-    for (const ModResolution::Overlay& overlay : plan.overlays) {
-        shared.insert(overlay.package + "/" + overlay.feature);
-    }
+    const auto share = [&shared](const auto& change) {
+        shared.insert(change.package + "/" + change.feature);
+    };
+    std::ranges::for_each(plan.writes, share);
+    std::ranges::for_each(plan.overlays, share);
     std::erase_if(features, [&](const std::string& name) {
         const auto derives = [&](const ModResolution::DerivedDisc& disc) {
             return name.starts_with(disc.package + "/");
@@ -294,13 +289,13 @@ bool prepare_profile_settings(const PSXModNetplayProfile& profile, const PsxLobb
     const bool follows = offer && offer->valid && offer->mod_count > 0;
     const std::string_view list = follows ? offer->mods[0].features : "";
     if (follows) {
-        std::string_view options;
+        std::string_view name = list;
         if (offer->mod_count != 1 || offer->mods[0].package_id != id ||
             offer->mods[0].version != package->version) {
             return mod_failure(error,
                                "Title netplay profile accepts only its declared settings package");
         }
-        if (list.find(',') != std::string_view::npos || split(list, '=', &options) != feature) {
+        if (list.find(',') != std::string_view::npos || take_until('=', name) != feature) {
             return mod_failure(error,
                                "Title netplay profile accepts only its declared settings feature");
         }

@@ -366,10 +366,8 @@ fs::path prepare_game(ModResolution& plan) {
         HostLaunchTimingScope timing(HostLaunchStage::DERIVED_DISC);
         std::string reason;
         image = make_derived_disc(plan, reason);
-        if (image.empty()) {
+        if (!timing.mark_ok(!image.empty())) {
             plan.problems.push_back({plan.derived_discs.front().package, "", reason, reason});
-        } else {
-            timing.mark_ok();
         }
     }
     if (plan.problems.empty()) {
@@ -389,9 +387,7 @@ bool fits_match(const ModResolution& plan, std::string* error) {
 void save_selection(ModProblems& problems) {
     HostLaunchTimingScope timing(HostLaunchStage::SAVE_STATE);
     std::string reason;
-    if (runtime_mods().package_manager.save_state(&reason)) {
-        timing.mark_ok();
-    } else {
+    if (!timing.mark_ok(runtime_mods().package_manager.save_state(&reason))) {
         problems.push_back({"", "", "the choice of mods could not be saved", reason, "", "", "",
                             ModProblem::Effect::DEFAULT_USED});
     }

@@ -175,7 +175,7 @@ struct SelfCheck {
     int replay;
     uint32_t position;  // frames replayed
 
-    Mismatches drift, cold, warm;
+    Mismatches mismatches[WARM + 1];  // by the replay that showed them
     uint32_t passed, failed;
 } s;
 
@@ -209,22 +209,23 @@ void abort_window(const char* reason) {
 
 void report() {
     const uint32_t span = s.settings.span;
-    const bool passed = s.warm.count == 0;
+    const auto& [unused, drift, cold, warm] = s.mismatches;
+    const bool passed = warm.count == 0;
     ++(passed ? s.passed : s.failed);
     std::fprintf(stderr, "tessarune: selfcheck win#%u %s warm-resim(#2vs#3) ", s.window,
                  passed ? "PASS" : "FAIL");
     if (passed) {
-        std::fprintf(stderr, "%u/%u; cold(#1vs#2) mismatched=%u/%u; ", span, span, s.cold.count,
+        std::fprintf(stderr, "%u/%u; cold(#1vs#2) mismatched=%u/%u; ", span, span, cold.count,
                      span);
     } else {
-        std::fprintf(
-            stderr, "mismatched=%u/%u first_idx=%u; cold(#1vs#2) mismatched=%u/%u first_idx=%u; ",
-            s.warm.count, span, s.warm.first_frame, s.cold.count, span, s.cold.first_frame);
+        std::fprintf(stderr,
+                     "mismatched=%u/%u first_idx=%u; cold(#1vs#2) mismatched=%u/%u first_idx=%u; ",
+                     warm.count, span, warm.first_frame, cold.count, span, cold.first_frame);
     }
-    std::fprintf(stderr, "restore-drift %u/%u", s.drift.count, span);
-    if (s.drift.count) {
-        std::fprintf(stderr, " (first idx=%u parts=%s)", s.drift.first_frame,
-                     s.drift.first_parts.c_str());
+    std::fprintf(stderr, "restore-drift %u/%u", drift.count, span);
+    if (drift.count) {
+        std::fprintf(stderr, " (first idx=%u parts=%s)", drift.first_frame,
+                     drift.first_parts.c_str());
     }
     std::fprintf(stderr, " (pass=%u fail=%u)", s.passed, s.failed);
     if (s.settings.plays_itself) {
@@ -299,10 +300,9 @@ void judge(const Frame& frame) {
     const Frame& expected = s.replay == RESTORED ? s.recording[index] : s.reference[index];
     const std::string parts = differing_parts(expected.digest, frame.digest);
     if (!parts.empty()) {
-        const bool is_first = s.replay == RESTORED ? s.drift.note(index, parts)
-                              : s.replay == COLD   ? s.cold.note(index, parts)
-                                                   : s.warm.note(index, parts);
-        const char* kind = s.replay == RESTORED ? "DRIFT" : s.replay == COLD ? "COLD" : "DIVERGE";
+        static constexpr const char* KINDS[] = {"", "DRIFT", "COLD", "DIVERGE"};
+        const char* kind = KINDS[s.replay];
+        const bool is_first = s.mismatches[s.replay].note(index, parts);
         if (s.replay == WARM || is_first) {
             print_difference(kind, index, parts, expected, frame);
         }
@@ -321,7 +321,7 @@ void judge(const Frame& frame) {
 
 void begin_window() {
     s.window++;
-    s.drift = s.cold = s.warm = {};
+    std::ranges::fill(s.mismatches, Mismatches());
     s.recording.clear();
     s.reference.assign(s.settings.span, {});
     s.switches = state_switches();
