@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "enhance/framegen_camera.h"
+#include "enhance/framegen_place.h"
 #include "render/gl/gl_windows.h"
 
 struct FgDisplay;
@@ -39,3 +40,13 @@ void fg_drop_surface();
 
 void fg_collect_picture_costs();  // what is known by now goes into fg.cost
 void fg_forget_timers();          // the context is about to go
+
+// ---- Drawing a frame again, with everything where it is at another moment ----
+
+// Into GL_GENERATED_SURFACE, which holds the newer frame or a warped one. True when the frame
+// begins with a cleared picture: then nothing is in the gaps at the edges.
+bool fg_redraw(FgPlan& plan, double phase, FgEdgeGaps& gaps);
+
+// Only what a warped picture lacks (fg_warp.h): signs on the screen, and small things that move by
+// themselves.
+void fg_redraw_over_warp(const FgPlan& plan, double phase);

@@ -3,7 +3,7 @@
 // frames. Then a grid with one cell for each console pixel is bent by the camera's motion and
 // coloured from the frame that is nearer in time, and from the other one where that left holes.
 // What is no part of the world is put back over it. Small things that move by themselves are drawn
-// again afterwards (fg_redraw.h).
+// again afterwards (fg_pictures.h).
 #include "render/gl/framegen/fg_warp.h"
 
 #include <algorithm>
