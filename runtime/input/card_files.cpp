@@ -26,10 +26,12 @@ namespace fs = std::filesystem;
 
 constexpr size_t PATH_LIMIT = 511;
 
+using Frames = std::bitset<CARD_SECTORS>;
+
 // What the game wanted to save and could not. Games try again at once, so the player hears of it
 // only when it is still not stored a while later: once for each attempt.
 struct Unsaved {
-    std::bitset<CARD_SECTORS> frames;
+    Frames frames;
     std::string reason;
     uint64_t first_ms = 0, last_ms = 0;  // at which it failed
     bool told = false;
@@ -228,8 +230,6 @@ void make_folder(const fs::path& folder) {
 }
 
 // ---- Saving ----
-
-using Frames = std::bitset<CARD_SECTORS>;
 
 Frames changed_frames(const Card& card) {
     Frames changed;

@@ -102,18 +102,21 @@ void LocalMousePolicy::let_go() {
     if (captured_) {
         actions_.capture(false);
     }
-    captured_ = suspended_ = hold_active_ = false;
-    hold_latched_ = hold_down_;
-    valid_from_ = last_update_;
-    last_event_.reset();
+    captured_ = suspended_ = false;
+    begin_anew();
 }
 
-// The capture stays, but the mod is told that the mouse is gone.
-void LocalMousePolicy::suspend() {
+// Of what the player did so far nothing counts any more, nor does a control that is still held.
+void LocalMousePolicy::begin_anew() {
     valid_from_ = last_update_;
     last_event_.reset();
     hold_active_ = false;
     hold_latched_ = hold_down_;
+}
+
+// The capture stays, but the mod is told that the mouse is gone.
+void LocalMousePolicy::suspend() {
+    begin_anew();
     if (!suspended_) {
         suspended_ = true;
         tell(MOUSE_EVENT_RELEASED);
@@ -159,16 +162,14 @@ void LocalMousePolicy::update(const LocalMouseHost& host, uint64_t now) {
 // ---- Buttons and keys ----
 
 bool LocalMousePolicy::press_left(uint64_t time, uint64_t now) {
-    if (captured_) {
-        actions_.suppress(MouseControl::LEFT);
-        click_suppressed_ = true;
-        return true;
-    }
-    if (!allowed() || !accept(time, now)) {
+    if (!captured_ && (!allowed() || !accept(time, now))) {
         return false;
     }
     actions_.suppress(MouseControl::LEFT);
     click_suppressed_ = true;
+    if (captured_) {
+        return true;
+    }
     if (actions_.capture(true)) {
         captured_ = true;
         hold_latched_ = hold_down_;

@@ -88,6 +88,7 @@ class LocalMousePolicy {
     bool is_timely(uint64_t time, uint64_t now) const;
     bool accept(uint64_t time, uint64_t now);
     void let_go();
+    void begin_anew();
     void suspend();
     void suspend_or_release();
     void tell(uint32_t kind, uint64_t time = 0, double x = 0, double y = 0) const;

@@ -205,8 +205,8 @@ void check_in_netplay(CPUState* cpu) {
 }  // namespace
 
 void psx_check_interrupts(CPUState* cpu) {
-    if (g_psx_guest_time_frozen ||
-        g_ls_replay_active) {  // nothing is delivered: no block asks again
+    if (g_psx_guest_time_frozen || g_ls_replay_active) {
+        // Nothing is delivered, so no block needs to ask again.
         psx_quiet_until = psx_next_service_cycle;
         return;
     }
@@ -274,12 +274,9 @@ void psx_note_function_left(const CPUState* cpu, uint32_t pc) {
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc) {
     // What was dispatched since has been chosen by the new code.
     if (std::exchange(s.code_changed_in, 0) == g_disp_tail_seq + 1) {
-        cpu->pc = s.left_at = pc;
-        psx_note_function_left(cpu, pc);
-        return 1;
-    }
-    if (psx_interrupts_checked_at_current_cycle(pc) ||
-        !psx_check_interrupts_at_block_end(cpu, pc)) {
+        cpu->pc = pc;
+    } else if (psx_interrupts_checked_at_current_cycle(pc) ||
+               !psx_check_interrupts_at_block_end(cpu, pc)) {
         return 0;
     }
     s.left_at = pc;
@@ -296,16 +293,12 @@ int psx_interrupt_delivery_needed(const CPUState* cpu) {
     if (g_psx_guest_time_frozen) {
         return 0;
     }
-    uint64_t* refusal = nullptr;
-    if (!pending_lines()) {
-        refusal = &s.tests.nothing;
-    } else if (!takes_lines(cpu)) {
-        refusal = &s.tests.masked;
-    } else if (psx_cycle_count < s.holdoff_until) {
-        refusal = &s.tests.holdoff;
-    }
-    ++*(refusal ? refusal : &s.tests.deliverable);
-    return refusal == nullptr;
+    uint64_t& outcome = !pending_lines()                    ? s.tests.nothing
+                        : !takes_lines(cpu)                 ? s.tests.masked
+                        : psx_cycle_count < s.holdoff_until ? s.tests.holdoff
+                                                            : s.tests.deliverable;
+    outcome++;
+    return &outcome == &s.tests.deliverable;
 }
 
 void psx_irq_arm_compiled_resume_pc(uint32_t pc) {
