@@ -196,8 +196,8 @@ bool host_system_toolchain_ready() {
     const std::string tools[] = {s.cmake, first_command({"python3", "python"}),
                                  first_command({"ninja"}), first_command({"cc", "gcc", "clang"}),
                                  first_command({"c++", "g++", "clang++"})};
-    return std::all_of(std::begin(tools), std::end(tools),
-                       [](const std::string& tool) { return !tool.empty() && runs(tool); });
+    return std::ranges::all_of(tools,
+                               [](const std::string& tool) { return !tool.empty() && runs(tool); });
 }
 
 bool host_system_compiler_ready() {

@@ -23,6 +23,21 @@ constexpr char STAMP_FILE[] = ".tessarune_last_generate";
 constexpr char PROBE_FILE[] = ".tessarune_write_probe";
 constexpr int WRONG_DISC_STATUS = 3;
 
+// How the launcher, which asked for the work, hears of it.
+struct Job {
+    char* error;
+    int error_size;
+    BrannicLauncherProgress progress;
+    void* context;
+
+    int fail(std::string_view reason) const { return setup_failed(error, error_size, reason); }
+    void report(const char* text, float fraction) const {
+        if (progress) {
+            progress(context, text, fraction);
+        }
+    }
+};
+
 // ---- What the recompiler says ----
 
 // A member's text in a record, found without reading the whole record; empty when there is none.
@@ -56,8 +71,7 @@ float number_member(std::string_view record, std::string_view name) {
 
 class ToolOutput {
   public:
-    ToolOutput(BrannicLauncherProgress progress, void* context)
-        : progress_(progress), context_(context) {}
+    explicit ToolOutput(const Job& job) : job_(job) {}
 
     void take(std::string_view piece) {
         constexpr size_t LONGEST_LINE = 16383;
@@ -93,7 +107,7 @@ class ToolOutput {
         const std::string message = string_member(record, "message");
         if (event == "result") {
             const fs::path bin = string_member(record, "toolchain_bin");
-            if (!bin.empty() && is_folder(bin)) {
+            if (is_folder(bin)) {
                 s.remembered_toolchain_bin = bin;
             }
             if (const std::string program = string_member(record, "program"); is_file(program)) {
@@ -104,9 +118,9 @@ class ToolOutput {
             }
         } else if (event == "phase") {
             const std::string text = message.empty() ? string_member(record, "phase") : message;
-            report(text.empty() ? nullptr : text.c_str(), number_member(record, "pct"));
+            job_.report(text.empty() ? nullptr : text.c_str(), number_member(record, "pct"));
         } else if ((event == "log" || event == "error") && !message.empty()) {
-            report(message.c_str(), -1);
+            job_.report(message.c_str(), -1);
         }
         if (!message.empty()) {
             remember(message, event == "error");
@@ -124,33 +138,12 @@ class ToolOutput {
         }
     }
 
-    void report(const char* text, float fraction) {
-        if (progress_) {
-            progress_(context_, text, fraction);
-        }
-    }
-
-    const BrannicLauncherProgress progress_;
-    void* const context_;
+    const Job& job_;
     std::string line_, last_, last_error_;
 };
 
-struct Job {
-    char* error;
-    int error_size;
-    BrannicLauncherProgress progress;
-    void* context;
-
-    int fail(std::string_view reason) const { return setup_failed(error, error_size, reason); }
-    void report(const char* text, float fraction) const {
-        if (progress) {
-            progress(context, text, fraction);
-        }
-    }
-};
-
 bool run_cli(const Job& job, std::vector<std::string> arguments, const char* label) {
-    ToolOutput output(job.progress, job.context);
+    ToolOutput output(job);
     std::string start_error;
     const ChildProcess tool = {.arguments = std::move(arguments),
                                .environment = toolchain_environment(),
@@ -350,7 +343,7 @@ int host_prepare_generate(const char* disc, char* out, int out_size, char* error
     if (!bios.empty()) {
         arguments.insert(arguments.end(), {"--bios", bios});
     }
-    const fs::path marker = usual_text(s.config->game_dispatch, "SCUS_977.31_dispatch.c");
+    const fs::path marker = game_dispatch(*s.config);
     arguments.insert(arguments.end(), {"--gen-marker", marker.filename(), "--json-progress"});
     if (!run_cli(job, std::move(arguments), "tessarune generate")) {
         return 0;
@@ -385,8 +378,7 @@ const char* host_loop_breaker_note() {
     if (made <= 0 || made > now || now - made > RECENT) {
         return nullptr;
     }
-    const std::string dispatch =
-        usual_text(s.config->game_dispatch, "generated/SCUS_977.31_dispatch.c");
+    const std::string dispatch = game_dispatch(*s.config);
     const bool no_game = !is_file(s.project_root / dispatch), no_bios = bios_backends_missing();
     if (!no_game && !no_bios) {
         return nullptr;

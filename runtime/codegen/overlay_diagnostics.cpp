@@ -52,7 +52,7 @@ RecordRing<NativeFingerprint, 65536> s_fingerprints;
 }  // namespace
 
 void overlay_regs_snap(PsxRegisterSnapshot* snapshot, const CPUState* cpu) {
-    std::copy(std::begin(cpu->gpr), std::end(cpu->gpr), snapshot->gpr);
+    std::ranges::copy(cpu->gpr, snapshot->gpr);
     snapshot->hi = cpu->hi;
     snapshot->lo = cpu->lo;
 }

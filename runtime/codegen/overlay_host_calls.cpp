@@ -100,12 +100,14 @@ bool is_wanted(const CPUState* cpu) {
     return reason == &s.checks.delivered;
 }
 
-void hide_cdrom() {
+void take_interrupts(CPUState* cpu, uint32_t resume_pc) {
     if (g_overlay_interrupts.defer_cdrom && (i_stat & CDROM)) {
         i_stat &= ~CDROM;
         s.hidden = CDROM;
         psx_irq_refresh_cause_ip2();
     }
+    psx_take_interrupts_in_place(cpu, resume_pc);
+    overlay_show_hidden_interrupts();
 }
 
 }  // namespace
@@ -130,9 +132,7 @@ void overlay_dispatch_call_probed(CPUState* cpu, uint32_t target, uint32_t retur
 
 void overlay_ci_wrapper(CPUState* cpu) {
     if (is_wanted(cpu)) {
-        hide_cdrom();
-        psx_take_interrupts_in_place(cpu, 0);
-        overlay_show_hidden_interrupts();
+        take_interrupts(cpu, 0);
     }
 }
 
@@ -143,9 +143,7 @@ void overlay_ci_at_wrapper(CPUState* cpu, uint32_t resume_pc) {
     // A check inside of one function, or on its way out, is no waiting loop of the game's.
     const int idle_note_suppress = g_idle_note_suppress;
     g_idle_note_suppress += resume_pc == cpu->gpr[GPR_RA] || overlay_running_contains(resume_pc);
-    hide_cdrom();
-    psx_take_interrupts_in_place(cpu, resume_pc);
-    overlay_show_hidden_interrupts();
+    take_interrupts(cpu, resume_pc);
     g_idle_note_suppress = idle_note_suppress;
 }
 

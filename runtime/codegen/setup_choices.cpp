@@ -133,7 +133,7 @@ void resolve_bios_arg() {
         }
     }
     // A side file that names nothing says that the built-in one was chosen.
-    if (s.bios_chosen || std::any_of(std::begin(remembered), std::end(remembered), is_file)) {
+    if (s.bios_chosen || std::ranges::any_of(remembered, is_file)) {
         return;
     }
     constexpr int LEVELS_ABOVE = 5;

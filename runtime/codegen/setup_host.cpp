@@ -47,7 +47,6 @@ namespace {
 CodegenHostState& s = codegen_host_state();
 
 constexpr char USUAL_CLI[] = "tessarune/tessarune_cli.py";
-constexpr char USUAL_DISPATCH[] = "generated/SCUS_977.31_dispatch.c";
 
 struct ExpectedBios {
     const char *stem, *id;
@@ -215,9 +214,8 @@ bool resolve_build_dir() {
     } else {
         const std::string probes[] = {usual_text(s.config->build_dir, "build"), "build-release",
                                       "build", "build-ci"};
-        const auto found = std::find_if(std::begin(probes), std::end(probes), [](const auto& name) {
-            return is_folder(s.project_root / name);
-        });
+        const auto found = std::ranges::find_if(
+            probes, [](const auto& name) { return is_folder(s.project_root / name); });
         s.build_dir =
             s.project_root /
             (found != std::end(probes) ? *found : usual_text(s.config->build_dir, "build-release"));
@@ -313,7 +311,7 @@ int check_setup(const CodegenHostConfig* config) {
     if (s.project_root.empty()) {
         return refuse_check("project root not found");
     }
-    const std::string dispatch = usual_text(config->game_dispatch, USUAL_DISPATCH);
+    const std::string dispatch = game_dispatch(*config);
     s.toolchain_note.clear();
     s.toolchain_bin.clear();
     const bool tools = host_portable_cmake_ready() && host_system_compiler_ready();
@@ -427,8 +425,7 @@ int tessarune_codegen_host_sources_missing(const CodegenHostConfig* config) {
     if (s.project_root.empty() && !discover_project_root()) {
         return 0;
     }
-    return !is_file(s.project_root / usual_text(config->game_dispatch, USUAL_DISPATCH)) ||
-           bios_backends_missing();
+    return !is_file(s.project_root / game_dispatch(*config)) || bios_backends_missing();
 }
 
 fs::path game_config_for(const std::string& disc) {

@@ -78,6 +78,11 @@ inline std::string usual_text(const char* text, const char* usual) {
     return text && *text ? text : usual;
 }
 
+// The generated file that shows that the game's code is there, below the project's root.
+inline std::string game_dispatch(const CodegenHostConfig& config) {
+    return usual_text(config.game_dispatch, "generated/SCUS_977.31_dispatch.c");
+}
+
 // Without the line's end and blanks before it; empty when there is no such file.
 std::string first_line_of(const std::filesystem::path& path);
 

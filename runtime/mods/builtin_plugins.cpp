@@ -1,6 +1,7 @@
 // The enhancements that the program brings along as plugins, each switched on by a package under
 // mods/bundled/. They read the options of that package and hand them to whoever does the work: at
 // the session's start, and again when an option changes that can follow while the game runs.
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
@@ -50,12 +51,7 @@ class Options {
     template <size_t Numbers>
     int one_of(const char* option, const int (&numbers)[Numbers]) const {
         const int value = whole_number(text(option));
-        for (const int number : numbers) {
-            if (value == number) {
-                return number;
-            }
-        }
-        return numbers[Numbers - 1];
+        return std::ranges::count(numbers, value) ? value : numbers[Numbers - 1];
     }
 
   private:
@@ -148,10 +144,8 @@ int name_own_key(CPUState* cpu) {
     constexpr int LONGEST = 15;
     constexpr const char* LETTERS = " ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789.:-!'/";
     const int action = psx_keybinds_action_of(uint16_t(cpu->gpr[GPR_A0]));
-    std::string name = key_on_keyboard(action >= 0 ? psx_keybinds_get_button(1, action) : 0);
-    for (char& letter : name) {
-        letter = ascii_upper(letter);
-    }
+    const std::string name =
+        ascii_upper(key_on_keyboard(action >= 0 ? psx_keybinds_get_button(1, action) : 0));
     if (g_players[0].gamepad || action < 0 || name.size() > LONGEST ||
         name.find_first_not_of(LETTERS) != std::string::npos) {
         return 0;

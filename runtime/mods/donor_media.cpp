@@ -68,10 +68,13 @@ bool is_volume(const uint8_t* sector) {
            std::memcmp(sector + 128, BLOCK_SIZE, sizeof BLOCK_SIZE) == 0;
 }
 
-// The volume's size stands there in both byte orders, and covers the data track.
+bool same_in_both_orders(const uint8_t* field) {
+    return load_le<uint32_t>(field) == __builtin_bswap32(load_le<uint32_t>(field + 4));
+}
+
+// The volume's size covers the data track.
 bool volume_covers(const uint8_t* sector, uint32_t sectors) {
-    const uint32_t little = load_le<uint32_t>(sector + 80);
-    return little == __builtin_bswap32(load_le<uint32_t>(sector + 84)) && little >= sectors;
+    return same_in_both_orders(sector + 80) && load_le<uint32_t>(sector + 80) >= sectors;
 }
 
 void read_user_sector(PS1::ISOReader& disc, uint32_t lba, uint8_t* out) {
@@ -154,10 +157,6 @@ uint32_t sectors_for(uint32_t size) {
 bool lies_inside(const ModMode2Disc& disc, const Extent& extent) {
     const uint64_t sectors = disc.size / MODE2_BYTES;
     return extent.size != 0 && extent.sector + uint64_t(sectors_for(extent.size)) <= sectors;
-}
-
-bool same_in_both_orders(const uint8_t* field) {
-    return load_le<uint32_t>(field) == __builtin_bswap32(load_le<uint32_t>(field + 4));
 }
 
 // The entry of this name in one sector of a folder. False: the folder is damaged; `found` tells

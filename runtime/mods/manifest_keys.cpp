@@ -184,9 +184,8 @@ void check_section(const TomlTable& table, const std::string& section,
                    std::vector<std::string>& remarks) {
     for (const std::string& name : table.keys()) {
         const char* key = name.c_str();
-        const auto known = std::find_if(std::begin(KEYS), std::end(KEYS), [&](const auto& entry) {
-            return entry.section == section && entry.key == name;
-        });
+        const auto known = std::ranges::find_if(
+            KEYS, [&](const auto& entry) { return entry.section == section && entry.key == name; });
         if (known == std::end(KEYS)) {
             remarks.push_back(table.place(key) + ": there is no key '" + name + "'" +
                               (section.empty() ? "" : " in " + section));

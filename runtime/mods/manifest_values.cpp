@@ -203,7 +203,7 @@ const char* mod_channel_name(ModChannel channel) {
 }
 
 bool mod_channel_from_name(std::string_view name, ModChannel& channel) {
-    const auto found = std::find(std::begin(CHANNELS), std::end(CHANNELS), name);
+    const auto found = std::ranges::find(CHANNELS, name);
     if (found == std::end(CHANNELS)) {
         return false;
     }

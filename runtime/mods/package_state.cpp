@@ -13,18 +13,11 @@ namespace {
 
 constexpr int STATE_FORMAT = 2;
 
-const char* word(bool value) {
-    return value ? "true" : "false";
-}
-
 std::string text_of(const std::string& value) {
     return toml_quoted(value);
 }
-std::string text_of(const std::filesystem::path& value) {
-    return toml_quoted(value.string());
-}
 std::string text_of(bool value) {
-    return word(value);
+    return value ? "true" : "false";
 }
 
 template <typename Value>
@@ -51,7 +44,7 @@ std::string write_state(const ModPackageManager& manager) {
         }
         const ModPackageRef package = manager.selected_package(id);
         if (package && package->is_legacy()) {
-            out << "enabled = " << word(selection.enabled) << "\n";
+            out << "enabled = " << text_of(selection.enabled) << "\n";
             write_table(out, "[package.values]", selection.values);
         }
     }
@@ -61,7 +54,7 @@ std::string write_state(const ModPackageManager& manager) {
             const bool enabled =
                 state.enabled_set || !declared ? state.enabled : declared->default_enabled;
             out << "\n[[feature]]\npackage_id = " << toml_quoted(id)
-                << "\nid = " << toml_quoted(feature) << "\nenabled = " << word(enabled) << "\n";
+                << "\nid = " << toml_quoted(feature) << "\nenabled = " << text_of(enabled) << "\n";
             write_table(out, "[feature.values]", state.values);
             write_table(out, "[feature.resources]", state.resources);
         }
@@ -75,7 +68,7 @@ std::map<std::string, std::string> read_values(const TomlTable& entry, const cha
     for (const std::string& name : table.keys()) {
         const char* key = name.c_str();
         demand(table.is_boolean(key) || table.is_integer(key) || table.is_text(key), message);
-        values[name] = table.is_boolean(key)   ? word(table.is_true(key))
+        values[name] = table.is_boolean(key)   ? text_of(table.is_true(key))
                        : table.is_integer(key) ? std::to_string(*table.integer(key))
                                                : *table.text(key);
     }

@@ -102,15 +102,14 @@ bool recall(const std::string& key, Payload& payload) {
 void remember(const std::string& key, const std::vector<std::filesystem::path>& files,
               const Payload& payload) {
     const std::lock_guard hold(cache.lock);
-    Entry& entry = cache.entries[key];
-    entry.files = files;
-    entry.stamps = stamps_of(files);
-    entry.sha256 = payload.sha256;
-    entry.size = payload.bytes.size();
-    entry.data = payload.bytes.data();
-    entry.shared = payload.bytes.owner();
-    entry.idle = payload.bytes;
-    entry.last_use = ++cache.uses;
+    cache.entries[key] = {.files = files,
+                          .stamps = stamps_of(files),
+                          .sha256 = payload.sha256,
+                          .size = payload.bytes.size(),
+                          .data = payload.bytes.data(),
+                          .shared = payload.bytes.owner(),
+                          .idle = payload.bytes,
+                          .last_use = ++cache.uses};
     limit_idle_bytes();
 }
 

@@ -47,7 +47,7 @@ uint32_t find_resume_pc(const CPUState& cpu, uint32_t hint) {
         psx_last_irq_check_pc(),
         cpu.gpr[GPR_RA],
     };
-    const auto* pc = std::find_if(std::begin(candidates), std::end(candidates), is_resume_pc);
+    const auto* pc = std::ranges::find_if(candidates, is_resume_pc);
     return pc == std::end(candidates) ? 0 : *pc;
 }
 
@@ -61,8 +61,7 @@ bool is_resume_pc(uint32_t pc) {
     const bool has_memory = phys < PSX_RAM_CAPACITY || phys - 0x1FC00000 < PSX_BIOS_ROM_BYTES ||
                             psx_mod_arena_at(phys, 4);
     return has_segment && has_memory && pc % 4 == 0 && psx_is_dispatchable(pc) &&
-           std::find(std::begin(EXCEPTION_VECTORS), std::end(EXCEPTION_VECTORS), pc) ==
-               std::end(EXCEPTION_VECTORS);
+           std::ranges::find(EXCEPTION_VECTORS, pc) == std::end(EXCEPTION_VECTORS);
 }
 
 uint32_t find_safe_pc(const CPUState& cpu, uint32_t hint) {

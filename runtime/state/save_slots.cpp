@@ -114,6 +114,7 @@ void queue(Operation operation, int slot) {
         s.last_save_pc = 0;
     } else {
         s.load = slot;
+        s.received = {};
         s.load_failed = s.load_completed = false;
     }
     s.polls = 0;
@@ -122,6 +123,14 @@ void queue(Operation operation, int slot) {
     s.status.last_operation = operation;
     s.status.last_slot = slot;
     update_pending();
+}
+
+bool request(Operation operation, int slot) {
+    if (!admit(operation, slot)) {
+        return false;
+    }
+    queue(operation, slot);
+    return true;
 }
 
 bool refused_by_netplay() {
@@ -299,50 +308,35 @@ bool savestate_request_load(int slot) {
 }
 
 bool savestate_request_save_protocol(int slot) {
-    if (!is_slot(slot) || !admit(SAVE, slot)) {
-        return false;
-    }
-    queue(SAVE, slot);
-    return true;
+    return is_slot(slot) && request(SAVE, slot);
 }
 
 bool savestate_request_load_protocol(int slot) {
-    if (!is_slot(slot) || !admit(LOAD, slot)) {
-        return false;
-    }
-    s.received = {};
-    queue(LOAD, slot);
-    return true;
+    return is_slot(slot) && request(LOAD, slot);
 }
 
 bool savestate_request_save_for_restart() {
-    if (refused_by_netplay() || !admit(SAVE, RESTART_SLOT)) {
-        return false;
-    }
-    queue(SAVE, RESTART_SLOT);
-    return true;
+    return !refused_by_netplay() && request(SAVE, RESTART_SLOT);
 }
 
 bool savestate_request_load_after_restart() {
-    if (!admit(LOAD, RESTART_SLOT)) {
-        return false;
-    }
-    queue(LOAD, RESTART_SLOT);
-    return true;
+    return request(LOAD, RESTART_SLOT);
 }
 
 bool savestate_request_load_blob_protocol(const void* state, size_t size) {
     if (!state || size == 0 || size > LARGEST_STATE || !admit(LOAD, -1)) {
         return false;
     }
+    StateBytes received;
     try {
         const uint8_t* bytes = static_cast<const uint8_t*>(state);
-        s.received.assign(bytes, bytes + size);
+        received.assign(bytes, bytes + size);
     } catch (const std::bad_alloc&) {
         std::fprintf(stderr, "savestate: load_blob malloc(%zu) failed\n", size);
         return false;
     }
     queue(LOAD, 0);
+    s.received = std::move(received);
     return true;
 }
 

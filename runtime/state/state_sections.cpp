@@ -155,10 +155,9 @@ struct RootCounters : AlwaysUsed {
     }
     void take(const CPUState&) { timers_get_snapshot(&timers); }
     bool is_sound() const {
-        return std::all_of(std::begin(timers.toggle), std::end(timers.toggle),
-                           [](uint32_t toggle) { return toggle <= 1; }) &&
-               std::all_of(std::begin(timers.prescale), std::end(timers.prescale),
-                           [](uint32_t cycles) { return cycles < PSX_VBLANK_CYCLES_PAL; });
+        return std::ranges::all_of(timers.toggle, [](uint32_t toggle) { return toggle <= 1; }) &&
+               std::ranges::all_of(timers.prescale,
+                                   [](uint32_t cycles) { return cycles < PSX_VBLANK_CYCLES_PAL; });
     }
     void give(CPUState&) const { timers_set_snapshot(&timers); }
 };
@@ -211,7 +210,7 @@ struct Pipeline : AlwaysUsed {
     void give(CPUState& to) const {
         to.gte_busy_until = psx_cycle_count + gte_cycles;
         to.muldiv_busy_until = psx_cycle_count + muldiv_cycles;
-        std::copy(std::begin(cpu.load_delay), std::end(cpu.load_delay), to.load_delay);
+        std::ranges::copy(cpu.load_delay, to.load_delay);
         to.load_pending_reg = cpu.load_pending_reg;
         to.load_last_reg = cpu.load_last_reg;
         to.load_issue_reg = cpu.load_issue_reg;
@@ -359,8 +358,7 @@ std::span<const StateSection> state_sections() {
 }
 
 const StateSection* find_state_section(uint32_t id) {
-    const auto* row = std::find_if(std::begin(SECTIONS), std::end(SECTIONS),
-                                   [id](const StateSection& section) { return section.id == id; });
+    const auto* row = std::ranges::find(SECTIONS, id, &StateSection::id);
     return row == std::end(SECTIONS) ? nullptr : row;
 }
 
