@@ -9,6 +9,7 @@
 #include <tuple>
 #include <vector>
 
+#include "enhance/framegen_camera.h"
 #include "enhance/pass_plan.h"
 #include "mods/plugin_api.h"
 #include "support/checksums.h"
@@ -84,13 +85,11 @@ Quaternion quaternion_of(const MotionRotation& rotation, bool mirrored) {
 }
 
 void to_rotation(const Quaternion& q, bool mirrored, MotionRotation& out) {
-    const double m[9] = {1 - 2 * (q.y * q.y + q.z * q.z), 2 * (q.x * q.y - q.w * q.z),
-                         2 * (q.x * q.z + q.w * q.y),     2 * (q.x * q.y + q.w * q.z),
-                         1 - 2 * (q.x * q.x + q.z * q.z), 2 * (q.y * q.z - q.w * q.x),
-                         2 * (q.x * q.z - q.w * q.y),     2 * (q.y * q.z + q.w * q.x),
-                         1 - 2 * (q.x * q.x + q.y * q.y)};
+    const double turn[4] = {q.w, q.x, q.y, q.z};
+    double m[3][3];
+    fg_rotation_matrix(turn, m);
     for (int i = 0; i < 9; ++i) {
-        const long element = std::lround(m[i] * ONE * (mirrored && i >= 6 ? -1 : 1));
+        const long element = std::lround(m[i / 3][i % 3] * ONE * (mirrored && i >= 6 ? -1 : 1));
         out[i] = int16_t(std::clamp(element, -32768l, 32767l));
     }
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/time/frozen_time.h"
+#include "enhance/framegen_camera.h"
 
 static_assert(sizeof(OpenXrSurface) == 64 && sizeof(OpenXrInput) == 96 &&
                   sizeof(OpenXrHands) == 240 && sizeof(RenderPose) == 176,
@@ -192,11 +193,8 @@ bool to_matrix(const double (&xyzw)[4], Matrix& out) {
         return false;
     }
     const double length = std::sqrt(squares);
-    const double x = xyzw[0] / length, y = xyzw[1] / length, z = xyzw[2] / length,
-                 w = xyzw[3] / length;
-    out = {{{1 - 2 * (y * y + z * z), 2 * (x * y - z * w), 2 * (x * z + y * w)},
-            {2 * (x * y + z * w), 1 - 2 * (x * x + z * z), 2 * (y * z - x * w)},
-            {2 * (x * z - y * w), 2 * (y * z + x * w), 1 - 2 * (x * x + y * y)}}};
+    const double turn[4] = {xyzw[3] / length, xyzw[0] / length, xyzw[1] / length, xyzw[2] / length};
+    fg_rotation_matrix(turn, out.m);
     return true;
 }
 
