@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 
 #include "input/console_pads.h"
@@ -71,70 +72,44 @@ struct State {
 
 // ---- Names of sources ----
 
-struct ButtonName {
-    const char* name;
-    SDL_GamepadButton button;
+// Names that SDL does not know, each with the one that it does.
+struct Alias {
+    std::string_view name, of;
 };
-// What SDL does not know by this name.
-constexpr ButtonName BUTTONS[] = {{"view", SDL_GAMEPAD_BUTTON_BACK},
-                                  {"select", SDL_GAMEPAD_BUTTON_BACK},
-                                  {"menu", SDL_GAMEPAD_BUTTON_START},
-                                  {"lb", SDL_GAMEPAD_BUTTON_LEFT_SHOULDER},
-                                  {"l1", SDL_GAMEPAD_BUTTON_LEFT_SHOULDER},
-                                  {"rb", SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER},
-                                  {"r1", SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER},
-                                  {"dpadup", SDL_GAMEPAD_BUTTON_DPAD_UP},
-                                  {"dpaddown", SDL_GAMEPAD_BUTTON_DPAD_DOWN},
-                                  {"dpadleft", SDL_GAMEPAD_BUTTON_DPAD_LEFT},
-                                  {"dpadright", SDL_GAMEPAD_BUTTON_DPAD_RIGHT},
-                                  {"a", SDL_GAMEPAD_BUTTON_SOUTH},
-                                  {"b", SDL_GAMEPAD_BUTTON_EAST},
-                                  {"x", SDL_GAMEPAD_BUTTON_WEST},
-                                  {"y", SDL_GAMEPAD_BUTTON_NORTH}};
-
-struct AxisName {
-    const char* name;
-    SDL_GamepadAxis axis;
-    int side;  // -1 and 1; 0: the sign behind the name tells
-};
-constexpr AxisName AXES[] = {
-    {"lt", SDL_GAMEPAD_AXIS_LEFT_TRIGGER, 0},  {"l2", SDL_GAMEPAD_AXIS_LEFT_TRIGGER, 0},
-    {"rt", SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 0}, {"r2", SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 0},
-    {"lsright", SDL_GAMEPAD_AXIS_LEFTX, 1},    {"lsleft", SDL_GAMEPAD_AXIS_LEFTX, -1},
-    {"lsdown", SDL_GAMEPAD_AXIS_LEFTY, 1},     {"lsup", SDL_GAMEPAD_AXIS_LEFTY, -1},
-    {"rsright", SDL_GAMEPAD_AXIS_RIGHTX, 1},   {"rsleft", SDL_GAMEPAD_AXIS_RIGHTX, -1},
-    {"rsdown", SDL_GAMEPAD_AXIS_RIGHTY, 1},    {"rsup", SDL_GAMEPAD_AXIS_RIGHTY, -1}};
-
-std::optional<GamepadSource> axis_source(SDL_GamepadAxis axis, int side) {
-    // A stick needs its side; a trigger has only one.
-    if (side == 0 && axis <= SDL_GAMEPAD_AXIS_RIGHTY) {
-        return std::nullopt;
-    }
-    return GamepadSource{side < 0 ? GamepadSource::AXIS_DOWN : GamepadSource::AXIS_UP, axis};
-}
+constexpr Alias ALIASES[] = {
+    {"view", "back"},        {"select", "back"},       {"menu", "start"},
+    {"lb", "leftshoulder"},  {"l1", "leftshoulder"},   {"rb", "rightshoulder"},
+    {"r1", "rightshoulder"}, {"dpadup", "dpup"},       {"dpaddown", "dpdown"},
+    {"dpadleft", "dpleft"},  {"dpadright", "dpright"}, {"lt", "lefttrigger"},
+    {"l2", "lefttrigger"},   {"rt", "righttrigger"},   {"r2", "righttrigger"},
+    {"lsright", "leftx+"},   {"lsleft", "leftx-"},     {"lsdown", "lefty+"},
+    {"lsup", "lefty-"},      {"rsright", "rightx+"},   {"rsleft", "rightx-"},
+    {"rsdown", "righty+"},   {"rsup", "righty-"}};
 
 std::optional<GamepadSource> parse_source(std::string_view item) {
-    int side = 0;
-    if (item.size() > 1 && (item.back() == '+' || item.back() == '-')) {
-        side = item.back() == '+' ? 1 : -1;
-        item.remove_suffix(1);
-    }
-    for (const ButtonName& entry : BUTTONS) {
-        if (item == entry.name) {
-            return GamepadSource{GamepadSource::BUTTON, entry.button};
+    char side = 0;
+    const auto take_side = [&item, &side] {
+        if (item.size() > 1 && (item.back() == '+' || item.back() == '-')) {
+            side = item.back();
+            item.remove_suffix(1);
         }
-    }
-    for (const AxisName& entry : AXES) {
-        if (item == entry.name) {
-            return axis_source(entry.axis, entry.side ? entry.side : side);
-        }
+    };
+    take_side();
+    if (const auto alias = std::ranges::find(ALIASES, item, &Alias::name);
+        alias != std::end(ALIASES)) {
+        item = alias->of;
+        take_side();
     }
     const std::string name(item);
     if (const auto button = SDL_GetGamepadButtonFromString(name.c_str()); button >= 0) {
         return GamepadSource{GamepadSource::BUTTON, button};
     }
     const SDL_GamepadAxis axis = SDL_GetGamepadAxisFromString(name.c_str());
-    return axis >= 0 ? axis_source(axis, side) : std::nullopt;
+    // A stick needs its side; a trigger has only one.
+    if (axis < 0 || (axis <= SDL_GAMEPAD_AXIS_RIGHTY && !side)) {
+        return std::nullopt;
+    }
+    return GamepadSource{side == '-' ? GamepadSource::AXIS_DOWN : GamepadSource::AXIS_UP, axis};
 }
 
 // ---- The file ----
@@ -154,15 +129,22 @@ void set_row(GamepadMap& map, std::string_view name, std::string_view value) {
     }
 }
 
-bool is_one_of(std::string_view word, std::initializer_list<std::string_view> words) {
+bool is_one_of(std::string_view word, std::span<const std::string_view> words) {
     return std::any_of(words.begin(), words.end(),
                        [word](std::string_view other) { return equal_ignoring_case(word, other); });
 }
 
+// Nothing when the word means neither on nor off.
+std::optional<bool> parse_switch(std::string_view word) {
+    constexpr std::string_view ON[] = {"1", "on", "yes", "true"},
+                               OFF[] = {"0", "no", "off", "false"};
+    const bool on = is_one_of(word, ON);
+    return on || is_one_of(word, OFF) ? std::optional(on) : std::nullopt;
+}
+
 void read_controller(std::string_view key, std::string_view value, bool& enabled) {
     if (equal_ignoring_case(key, "enabled")) {
-        enabled = is_one_of(value, {"1", "on", "yes", "true"}) ||
-                  (enabled && !is_one_of(value, {"0", "no", "off", "false"}));
+        enabled = parse_switch(value).value_or(enabled);
     } else if (equal_ignoring_case(key, "deadzone")) {
         s.threshold = std::clamp<int>(std::atoi(std::string(value).c_str()), 0, STICK_FULL);
     }
@@ -193,11 +175,8 @@ void read_file(const IniDocument& file) {
 
 std::string unknown_source(std::string_view item) {
     std::vector<std::string_view> names;
-    for (const ButtonName& entry : BUTTONS) {
-        names.push_back(entry.name);
-    }
-    for (const AxisName& entry : AXES) {
-        names.push_back(entry.name);
+    for (const Alias& alias : ALIASES) {
+        names.push_back(alias.name);
     }
     for (const GamepadRow& row : GAMEPAD_ROW) {
         names.push_back(row.default_source);
@@ -210,14 +189,13 @@ constexpr std::string_view ABOUT_GAMEPAD[] = {"deadzone", "name_custom", "name"}
 
 std::string fault_of(std::string_view section, std::string_view key, std::string_view value) {
     if (equal_ignoring_case(section, "controller")) {
+        if (equal_ignoring_case(key, "enabled")) {
+            return parse_switch(value) ? "" : "enabled must be true or false";
+        }
         const bool digits = value.find_first_not_of("0123456789") == value.npos;
-        const bool known = is_one_of(value, {"1", "on", "yes", "true", "0", "no", "off", "false"});
-        return equal_ignoring_case(key, "enabled") ? (known ? "" : "enabled must be true or false")
-               : digits                            ? ""
-                                                   : std::string(key) + " must be a whole number";
+        return digits ? "" : std::string(key) + " must be a whole number";
     }
-    if (std::any_of(std::begin(ABOUT_GAMEPAD), std::end(ABOUT_GAMEPAD),
-                    [key](std::string_view name) { return equal_ignoring_case(key, name); })) {
+    if (is_one_of(key, ABOUT_GAMEPAD)) {
         return "";
     }
     for (const std::string_view item : ini_items(value)) {
