@@ -296,7 +296,13 @@ Pad* pad_at(int index) {
 // A port that does not exist reads as an unplugged pad.
 const Pad& pad_or_none(int index) {
     static constexpr Pad NO_PAD;
-    return index == 0 || index == 1 ? pads[size_t(index)] : NO_PAD;
+    const Pad* pad = pad_at(index);
+    return pad ? *pad : NO_PAD;
+}
+
+// What the host calls a type; unknown ones are digital pads.
+uint8_t known_type(int type) {
+    return uint8_t(type >= PAD_DIGITAL && type <= PAD_NEGCON ? type : PAD_DIGITAL);
 }
 
 }  // namespace
@@ -349,7 +355,7 @@ void sio_set_pad_negcon(int index, uint8_t button_1, uint8_t button_2, uint8_t l
 void sio_set_pad_type(int index, int type, uint8_t left_x, uint8_t left_y, uint8_t right_x,
                       uint8_t right_y) {
     if (Pad* pad = pad_at(index)) {
-        set_type(*pad, uint8_t(type >= PAD_DIGITAL && type <= PAD_NEGCON ? type : PAD_DIGITAL));
+        set_type(*pad, known_type(type));
         pad->config_capable |= type == PAD_JOGCON;
         pad->sticks = {left_x, left_y, right_x, right_y};
     }
@@ -361,13 +367,10 @@ void sio_set_pad_analog(int index, int analog, uint8_t left_x, uint8_t left_y, u
 }
 
 void sio_request_pad_type(int index, int type) {
-    Pad* pad = pad_at(index);
-    if (!pad) {
-        return;
+    if (Pad* pad = pad_at(index)) {
+        pad->config_capable |= type == PAD_JOGCON;
+        pad->requested_type = known_type(type) == pad->type ? NO_REQUEST : known_type(type);
     }
-    pad->config_capable |= type == PAD_JOGCON;
-    const uint8_t wanted = uint8_t(type >= PAD_DIGITAL && type <= PAD_NEGCON ? type : PAD_DIGITAL);
-    pad->requested_type = wanted == pad->type ? NO_REQUEST : wanted;
 }
 
 void sio_set_pad_config_capable(int index, int on) {

@@ -85,11 +85,7 @@ struct Alias {
     const char* name;
     int code;
 };
-constexpr Alias ALIASES[] = {{"none", 0},
-                             {"enter", SDL_SCANCODE_RETURN},
-                             {"return", SDL_SCANCODE_RETURN},
-                             {"tab", SDL_SCANCODE_TAB},
-                             {"space", SDL_SCANCODE_SPACE},
+constexpr Alias ALIASES[] = {{"enter", SDL_SCANCODE_RETURN},
                              {"lshift", SDL_SCANCODE_LSHIFT},
                              {"rshift", SDL_SCANCODE_RSHIFT},
                              {"lctrl", SDL_SCANCODE_LCTRL},
@@ -97,9 +93,7 @@ constexpr Alias ALIASES[] = {{"none", 0},
                              {"lalt", SDL_SCANCODE_LALT},
                              {"ralt", SDL_SCANCODE_RALT},
                              {"backslash", SDL_SCANCODE_BACKSLASH},
-                             {"escape", SDL_SCANCODE_ESCAPE},
                              {"esc", SDL_SCANCODE_ESCAPE},
-                             {"backspace", SDL_SCANCODE_BACKSPACE},
                              {"comma", SDL_SCANCODE_COMMA},
                              {"mouse1", 513},
                              {"mouse2", 514},
@@ -116,7 +110,6 @@ constexpr Alias ALIASES[] = {{"none", 0},
                              {"mouse x2", 517}};
 
 using Codes = std::array<int, KEYBIND_ACTIONS>;
-
 using Bindings = std::array<Codes, 2>;  // two keys for each action
 using AllBindings = std::array<Bindings, KEYBIND_PLAYERS>;
 
