@@ -127,10 +127,7 @@ void append_record(std::string& text, const CapturedRun& run) {
 // ---- The files ----
 
 bool holds(const fs::path& path, const std::string& text) {
-    const FileReader file(path);
-    std::string content(text.size(), '\0');
-    return file.is_open() && file.size() == text.size() &&
-           file.read_at(0, content.data(), content.size()) && content == text;
+    return std::ranges::equal(file_content(path, text.size()), text);
 }
 
 // Once for each time that the disk begins to refuse: captures are tried again and again.

@@ -19,14 +19,7 @@ constexpr char LIBRARY_ENDING[] = ".so";
 
 // Exactly eight digits.
 bool parse_hex8(std::string_view text, uint32_t* word) {
-    *word = 0;
-    for (const char digit : text.substr(0, 8)) {
-        if (ascii_hex_value(digit) < 0) {
-            return false;
-        }
-        *word = *word << 4 | uint32_t(ascii_hex_value(digit));
-    }
-    return text.size() >= 8;
+    return text.size() >= 8 && parse_number(text.substr(0, 8), word, 16);
 }
 
 std::string holding_folder(const std::string& path) {

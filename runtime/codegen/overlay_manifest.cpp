@@ -1,12 +1,11 @@
 #include "codegen/overlay_manifest.h"
 
 #include <algorithm>
+#include <charconv>
 #include <fstream>
-#include <iterator>
 #include <string_view>
 
 #include "core/memory/address_map.h"
-#include "support/ascii.h"
 
 // Whatever is not exactly as it should be fails the whole file: a library whose manifest was cut
 // off or mixed up must not run for code that it was not made from.
@@ -69,10 +68,9 @@ class Parser {
         const std::string_view before = rest_;
         skip_separators();
         uint64_t value = 0;
-        size_t digits = 0;
-        for (; digits < rest_.size() && ascii_hex_value(rest_[digits]) >= 0; digits++) {
-            value = value << 4 | uint64_t(ascii_hex_value(rest_[digits]));
-        }
+        const char* const end = rest_.data() + rest_.size();
+        const size_t digits =
+            size_t(std::from_chars(rest_.data(), end, value, 16).ptr - rest_.data());
         broken_ |= digits == 0 || digits > most_digits || rest_.size() == before.size();
         rest_.remove_prefix(digits);
         return value;
@@ -139,12 +137,9 @@ class Parser {
 
 OverlayManifest parse_manifest(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
-    const std::string text((std::istreambuf_iterator<char>(file)), {});
     Parser parser;
-    for (size_t begin = 0; begin < text.size();) {
-        const size_t end = std::min(text.find('\n', begin), text.size());
-        parser.line(std::string_view(text).substr(begin, end - begin));
-        begin = end + 1;
+    for (std::string line; std::getline(file, line);) {
+        parser.line(line);
     }
     return parser.finish();
 }

@@ -3,7 +3,6 @@
 // the session's start, and again when an option changes that can follow while the game runs.
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <iterator>
 #include <string>
 
@@ -56,11 +55,8 @@ class Options {
 
   private:
     static int whole_number(const std::string& text) {
-        char* end = nullptr;
-        const long number = std::strtol(text.c_str(), &end, 10);
-        return end != text.c_str() && *end == '\0' && number > 0 && number <= INT32_MAX
-                   ? int(number)
-                   : 0;
+        int number = 0;
+        return parse_number(text, &number) ? std::max(number, 0) : 0;
     }
 
     const char* const package_;

@@ -210,9 +210,18 @@ void mix_plugin_pcm(int16_t* frames, uint32_t count) {
     }
 }
 
-// Whether the hook's instruction still stands there.
-bool instruction_matches(const ActiveInstructionHook& hook, uint32_t pc, uint32_t word) {
-    return hook.word == word && psx_mod_read_word(pc) == word;
+// The hooks that do this kind of work at an instruction, if it still stands there.
+template <auto work, typename Visit>
+void for_instruction_hooks(const CPUState* cpu, uint32_t pc, uint32_t word, Visit visit) {
+    if (pc >= PSX_KSEG2 || !cpu || !plan_runs_in_guest()) {
+        return;
+    }
+    const auto& hooks = armed().instructions;
+    for (auto hook = first_at(hooks, pc); hook; hook = next_at(hooks, hook)) {
+        if (hook->*work && hook->word == word && psx_mod_read_word(pc) == word) {
+            visit(*hook);
+        }
+    }
 }
 
 }  // namespace
@@ -441,44 +450,32 @@ int psx_mod_dispatch_guest_function(CPUState* cpu, uint32_t pc) {
 }
 
 void psx_mod_instruction(CPUState* cpu, uint32_t pc, uint32_t word) {
-    if (pc >= PSX_KSEG2 || !cpu || !plan_runs_in_guest()) {
-        return;
-    }
-    const auto& hooks = armed().instructions;
-    for (auto hook = first_at(hooks, pc); hook; hook = next_at(hooks, hook)) {
-        if (!hook->on_instruction || !instruction_matches(*hook, pc, word)) {
-            continue;
-        }
+    constexpr auto WORK = &ActiveInstructionHook::on_instruction;
+    for_instruction_hooks<WORK>(cpu, pc, word, [=](const ActiveInstructionHook& hook) {
         const uint32_t pc_before = cpu->pc;
-        call_plugin_in_guest(hook->plugin, nullptr, [&] { hook->on_instruction(cpu, pc); });
+        call_plugin_in_guest(hook.plugin, nullptr, [&] { hook.on_instruction(cpu, pc); });
         if (cpu->pc != pc_before) {
             static char text[256];
             std::snprintf(text, sizeof text,
                           "plugin %s changed the program counter in an instruction hook",
-                          hook->plugin->plugin_id.c_str());
+                          hook.plugin->plugin_id.c_str());
             psx_fatal_halt(text);
         }
         cpu->gpr[0] = 0;
-    }
+    });
 }
 
 uint32_t psx_mod_memory_address(const CPUState* cpu, uint32_t pc, uint32_t word, uint32_t address) {
-    if (pc >= PSX_KSEG2 || !cpu || !plan_runs_in_guest()) {
-        return address;
-    }
-    const auto& hooks = armed().instructions;
-    for (auto hook = first_at(hooks, pc); hook; hook = next_at(hooks, hook)) {
-        if (!hook->on_memory_address || !instruction_matches(*hook, pc, word)) {
-            continue;
-        }
+    constexpr auto WORK = &ActiveInstructionHook::on_memory_address;
+    for_instruction_hooks<WORK>(cpu, pc, word, [&](const ActiveInstructionHook& hook) {
         const uint32_t moved = call_plugin_in_guest(
-            hook->plugin, nullptr, [&] { return hook->on_memory_address(cpu, pc, word, address); });
+            hook.plugin, nullptr, [&] { return hook.on_memory_address(cpu, pc, word, address); });
         if ((moved ^ address) & 3) {
             psx_mod_counter_add("mod.memory_address.bad_alignment", 1);
         } else {
             address = moved;
         }
-    }
+    });
     return address;
 }
 

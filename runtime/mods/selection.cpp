@@ -54,6 +54,17 @@ bool holds_under(const ModPackage& package, const ModSelection& selection,
     return constraint_satisfied(package, constraint, values, reason);
 }
 
+template <typename Entry>
+const Entry* find_entry(const std::vector<Entry>& entries, std::string_view feature,
+                        std::string_view id) {
+    for (const Entry& entry : entries) {
+        if (entry.id == id && entry.feature == feature) {
+            return &entry;
+        }
+    }
+    return nullptr;
+}
+
 }  // namespace
 
 const ModFeature* find_feature(const ModPackage& package, std::string_view feature) {
@@ -67,22 +78,12 @@ const ModFeature* find_feature(const ModPackage& package, std::string_view featu
 
 const ModOption* find_option(const ModPackage& package, std::string_view feature,
                              std::string_view option) {
-    for (const ModOption& entry : package.options) {
-        if (entry.id == option && entry.feature == feature) {
-            return &entry;
-        }
-    }
-    return nullptr;
+    return find_entry(package.options, feature, option);
 }
 
 const ModResource* find_resource(const ModPackage& package, std::string_view feature,
                                  std::string_view resource) {
-    for (const ModResource& entry : package.resources) {
-        if (entry.id == resource && entry.feature == feature) {
-            return &entry;
-        }
-    }
-    return nullptr;
+    return find_entry(package.resources, feature, resource);
 }
 
 std::string mod_title(const ModPackage& package, std::string_view id) {

@@ -183,18 +183,10 @@ std::string netplay_bios_format_crc(uint32_t crc) {
 uint32_t netplay_bios_parse_crc(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
     const size_t end = std::min(text.find_first_of(" \t\r\n"), text.size());
-    if (end != 8 || text.find_first_not_of(" \t\r\n", end) != text.npos) {
-        return 0;
-    }
     uint32_t crc = 0;
-    for (const char digit : text.substr(0, end)) {
-        const int value = ascii_hex_value(digit);
-        if (value < 0) {
-            return 0;
-        }
-        crc = crc << 4 | uint32_t(value);
-    }
-    return crc;
+    const bool valid = end == 8 && text.find_first_not_of(" \t\r\n", end) == text.npos &&
+                       parse_number(text.substr(0, end), &crc, 16);
+    return valid ? crc : 0;
 }
 
 std::string netplay_bios_describe_crc(uint32_t crc) {
@@ -257,8 +249,7 @@ HubMapError psx_ice_hub_map_seats(const HubSeats& seats, std::span<const int> co
         if (holder < 0) {
             return HUB_MAP_NO_SLOT;
         }
-        if (std::find(connections.begin(), connections.begin() + ptrdiff_t(i), holder) !=
-            connections.begin() + ptrdiff_t(i)) {
+        if (std::ranges::count(connections.first(i), holder)) {
             return HUB_MAP_TWICE;
         }
         size_t seat = size_t(holder) + (seats.host_spectates ? 1 : 0);

@@ -226,10 +226,7 @@ bool psx_ir_parse(const char* text, int* code) {
         }
     }
     int lines = 0;
-    for (; *text >= '0' && *text <= '9' && lines <= 8640; ++text) {
-        lines = lines * 10 + (*text - '0');
-    }
-    if (*text || lines < 2 || lines > 8640) {
+    if (!parse_number(text, &lines) || lines < 2 || lines > 8640) {
         return false;
     }
     *code = lines;
