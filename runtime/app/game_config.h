@@ -24,7 +24,8 @@ struct RecompilerPatch {
 };
 
 // What the file says about running the game besides its settings (settings/settings.h): lists, and
-// what only some games need. Where it matters whether the file gave a value, the member is optional.
+// what only some games need. Where it matters whether the file gave a value, the member is
+// optional.
 struct RuntimeConfig {
     struct LanguageOption {
         std::string code;

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "core/time/frame_count.h"
-#include "enhance/widescreen.h"
 #include "enhance/wide_backdrops.h"
+#include "enhance/widescreen.h"
 #include "support/c_results.h"
 
 namespace {

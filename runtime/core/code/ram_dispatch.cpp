@@ -363,8 +363,7 @@ class Run {
         next = run.next;
         instructions_ += run.instructions;
         moved = run.end == StraightRun::MOVED ||
-                (run.end == StraightRun::CALLED &&
-                 interp_call(cpu_, run.next, cpu_->pc, 0, &next));
+                (run.end == StraightRun::CALLED && interp_call(cpu_, run.next, cpu_->pc, 0, &next));
         return run.end != StraightRun::NOTHING;
     }
 
