@@ -119,17 +119,17 @@ uint8_t pad_type(const PlayerInput& player, int mode) {
 
 // ---- The player's device ----
 
-uint16_t device_buttons(int port, Sticks sticks, uint32_t held_back,
-                        const bool* keys = host_keys()) {
+uint16_t device_buttons(int port, Sticks sticks, const bool* keys = host_keys()) {
     const PlayerInput& player = g_players[port];
+    const uint32_t held_back = port == 0 ? held_back_pad_buttons() : 0;
     return player.kind == INPUT_GAMEPAD    ? gamepad_of(player, held_back).buttons(sticks)
            : player.kind == INPUT_KEYBOARD ? psx_keybinds_pad_word(keys, port + 1)
                                            : RELEASED;
 }
 
 // With the keys that play beside a gamepad.
-uint16_t all_buttons(int port, Sticks sticks, uint32_t held_back, const bool* keys = host_keys()) {
-    const uint16_t buttons = device_buttons(port, sticks, held_back, keys);
+uint16_t all_buttons(int port, Sticks sticks, const bool* keys = host_keys()) {
+    const uint16_t buttons = device_buttons(port, sticks, keys);
     return has_keys(port) ? buttons & psx_keybinds_pad_word(keys, port + 1) : buttons;
 }
 
@@ -168,11 +168,10 @@ bool capture(int port, const Capture& rules, PsxNetPad* pad) {
     if (player.kind == INPUT_NONE && (rules.own_device_only || !plays_any_gamepad(port))) {
         return false;
     }
-    const uint32_t held_back = port == 0 ? held_back_pad_buttons() : 0;
     int mode = player.pad_mode;
     if (policy_of(port).decide) {
         PsxNetPad seen = AT_REST;
-        seen.buttons = device_buttons(port, Sticks::OF_THEIR_OWN, held_back);
+        seen.buttons = device_buttons(port, Sticks::OF_THEIR_OWN);
         read_device_sticks(port, seen.sticks);
         mode = mode_by_policy(port, mode, activity_of(port), seen);
     }
@@ -183,8 +182,7 @@ bool capture(int port, const Capture& rules, PsxNetPad* pad) {
         return true;
     }
     const Sticks use = has_sticks ? Sticks::OF_THEIR_OWN : Sticks::PRESS_DPAD;
-    pad->buttons = rules.own_device_only ? device_buttons(port, use, held_back)
-                                         : all_buttons(port, use, held_back);
+    pad->buttons = rules.own_device_only ? device_buttons(port, use) : all_buttons(port, use);
     read_device_sticks(port, pad->sticks);
     if (!rules.own_device_only) {
         if (has_keys(port)) {
@@ -343,8 +341,7 @@ int presses_start(uint16_t buttons) {
 // What became of the Start button on its way from the device to the console.
 void trace_offline_start(const PsxNetPad& pad) {
     if (psx_start_bisect_enabled()) {
-        const int device =
-            presses_start(device_buttons(0, Sticks::OF_THEIR_OWN, held_back_pad_buttons()));
+        const int device = presses_start(device_buttons(0, Sticks::OF_THEIR_OWN));
         const int captured = presses_start(pad.buttons);
         psx_start_bisect_log("offline", uint32_t(s_frame_count), device, captured, captured,
                              presses_start(sio_get_pad_buttons_slot(0)), 1, 0, 0);
@@ -385,8 +382,7 @@ void sample_pad_into_sio() {
 
 uint16_t player_pad_buttons(int port, const bool* keys) {
     PsxNetPad pad = AT_REST;
-    pad.buttons =
-        all_buttons(port, Sticks::OF_THEIR_OWN, port == 0 ? held_back_pad_buttons() : 0, keys);
+    pad.buttons = all_buttons(port, Sticks::OF_THEIR_OWN, keys);
     if (plays_any_gamepad(port)) {
         add_any_gamepad(Sticks::OF_THEIR_OWN, pad);
     }

@@ -19,20 +19,20 @@ uint64_t g_turbo_audio_sink_frames;
 
 namespace {
 
-constexpr uint32_t MAX_FRAMES = 2048;                  // moved at a time; what is older is late
-constexpr uint32_t BYTES_PER_SECOND = 44100 * 4;       //
+constexpr uint32_t MAX_FRAMES = 2048;  // moved at a time; what is older is late
+constexpr uint32_t BYTES_PER_SECOND = 44100 * 4;
 constexpr uint32_t MAX_QUEUED = BYTES_PER_SECOND / 5;  // in legacy mode
 constexpr int SYNC_TARGET_MS = 80;
 constexpr int JOIN_FRAMES = 132;  // 3 ms
 
 struct {
     int16_t frames[MAX_FRAMES][2];
-    bool cut;                      // they do not follow what was handed over last
-    int16_t last[2];               // of that
-    int jump[2];                   // from there to the first of them; fades away
-    int jump_left;                 // frames
-    bool queued;                   // legacy mode: something was, so an empty queue is an underrun
-    uint64_t legacy_underruns;     //
+    bool cut;         // they do not follow what was handed over last
+    int16_t last[2];  // of that
+    int jump[2];      // from there to the first of them; fades away
+    int jump_left;    // frames
+    bool queued;      // legacy mode: something was, so an empty queue is an underrun
+    uint64_t legacy_underruns;
     uint64_t resampler_underruns;  // reported so far
 } s;
 

@@ -31,11 +31,11 @@ constexpr float TOO_QUIET = 0.002f;
 enum Verdict { NO_VERDICT, GOOD, BAD };
 
 struct Verifier {
-    float loudness[2][2];        // of the console's and of the smooth mix, left and right
-    uint32_t frames;             // since the last note
-    uint32_t notes;              //
-    float history[2][2][NOTES];  //
-    float gain = 1;              // makes both equally loud
+    float loudness[2][2];  // of the console's and of the smooth mix, left and right
+    uint32_t frames;       // since the last note
+    uint32_t notes;
+    float history[2][2][NOTES];
+    float gain = 1;  // makes both equally loud
     bool calibrated;
     float ratios[CALIBRATIONS];
     uint32_t calibration_attempts;
@@ -49,9 +49,9 @@ struct Verifier {
 struct {
     int setting;
     Verifier verifier;
-    char reason[160];      // why it was given up last
-    bool cd_sounded;       // in the last block
-    uint64_t cd_consumed;  //
+    char reason[160];  // why it was given up last
+    bool cd_sounded;   // in the last block
+    uint64_t cd_consumed;
 } s;
 
 double mean(const float* notes, uint32_t count) {

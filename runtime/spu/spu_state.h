@@ -65,8 +65,8 @@ inline constexpr uint16_t SPU_SWEEP_MODE = 0x8000;  // in a volume register
 
 struct SpuVoice {
     uint32_t active;
-    uint32_t address;                        // of the next block, in bytes
-    uint32_t repeat_address;                 //
+    uint32_t address;  // of the next block, in bytes
+    uint32_t repeat_address;
     uint32_t bank;                           // 0: sound RAM, else a plugin's samples
     uint32_t next_bank;                      // from the next key-on
     int16_t samples[3 + SPU_BLOCK_SAMPLES];  // the last three of the block before come first
