@@ -29,12 +29,16 @@ struct ReverbRegisters {
 static_assert(sizeof(ReverbRegisters) == 0x40);
 
 // Where one side reads and writes, in bytes after the position.
+struct Wall {
+    uint32_t sound, before, echo;
+};
+struct AllPass {
+    uint32_t sound, delayed;
+};
 struct Taps {
-    uint32_t same, same_before, same_delay;
-    uint32_t other, other_before, other_delay;
+    Wall walls[2];  // with echoes of the same side, and of the other
     uint32_t comb[4];
-    uint32_t all_pass_1, all_pass_1_delayed;
-    uint32_t all_pass_2, all_pass_2_delayed;
+    AllPass all_pass[2];
 };
 
 struct {
@@ -63,18 +67,14 @@ void find_taps() {
     };
     for (int side = 0; side < 2; ++side) {
         s.taps[side] = {
-            .same = tap(r.same_side[side]),
-            .same_before = tap(r.same_side[side], 0, 2),
-            .same_delay = tap(r.same_side_delay[side]),
-            .other = tap(r.other_side[side]),
-            .other_before = tap(r.other_side[side], 0, 2),
-            .other_delay = tap(r.other_side_delay[!side]),
+            .walls = {{tap(r.same_side[side]), tap(r.same_side[side], 0, 2),
+                       tap(r.same_side_delay[side])},
+                      {tap(r.other_side[side]), tap(r.other_side[side], 0, 2),
+                       tap(r.other_side_delay[!side])}},
             .comb = {tap(r.comb_1[side]), tap(r.comb_2[side]), tap(r.comb_3[side]),
                      tap(r.comb_4[side])},
-            .all_pass_1 = tap(r.all_pass_1[side]),
-            .all_pass_1_delayed = tap(r.all_pass_1[side], r.all_pass_delay[0]),
-            .all_pass_2 = tap(r.all_pass_2[side]),
-            .all_pass_2_delayed = tap(r.all_pass_2[side], r.all_pass_delay[1]),
+            .all_pass = {{tap(r.all_pass_1[side]), tap(r.all_pass_1[side], r.all_pass_delay[0])},
+                         {tap(r.all_pass_2[side]), tap(r.all_pass_2[side], r.all_pass_delay[1])}},
         };
     }
     s.taps_known = true;
@@ -120,22 +120,20 @@ class WorkArea {
     uint32_t position_;
 };
 
-// A wall: the input and a late echo, smoothed by the sample before.
+// The input and a late echo, smoothed by the sample before.
 template <bool IRQ>
-void reflect(const WorkArea<IRQ>& area, uint32_t tap, uint32_t before, uint32_t delay,
-             int32_t input) {
-    const int32_t last = area.read(before);
-    const int32_t arriving = input + scaled(s.registers.wall_gain, area.read(delay));
-    area.write(tap, last + scaled(s.registers.reflection_gain, arriving - last));
+void reflect(const WorkArea<IRQ>& area, const Wall& wall, int32_t input) {
+    const int32_t last = area.read(wall.before);
+    const int32_t arriving = input + scaled(s.registers.wall_gain, area.read(wall.echo));
+    area.write(wall.sound, last + scaled(s.registers.reflection_gain, arriving - last));
 }
 
-// An all-pass filter: blurs echoes without colouring them.
+// Blurs echoes without colouring them.
 template <bool IRQ>
-void diffuse(const WorkArea<IRQ>& area, uint32_t tap, uint32_t delayed, int32_t gain,
-             int32_t& sound) {
-    sound -= scaled(gain, area.read(delayed));
-    area.write(tap, sound);
-    sound = area.read(delayed) + scaled(gain, spu_clamped(sound));
+void diffuse(const WorkArea<IRQ>& area, const AllPass& filter, int32_t gain, int32_t& sound) {
+    sound -= scaled(gain, area.read(filter.delayed));
+    area.write(filter.sound, sound);
+    sound = area.read(filter.delayed) + scaled(gain, spu_clamped(sound));
 }
 
 template <bool IRQ>
@@ -144,13 +142,10 @@ template <bool IRQ>
     const WorkArea<IRQ> area;
     const int32_t arriving[2] = {scaled(r.input_volume[0], input[0]),
                                  scaled(r.input_volume[1], input[1])};
-    for (int side = 0; side < 2; ++side) {
-        const Taps& taps = s.taps[side];
-        reflect(area, taps.same, taps.same_before, taps.same_delay, arriving[side]);
-    }
-    for (int side = 0; side < 2; ++side) {
-        const Taps& taps = s.taps[side];
-        reflect(area, taps.other, taps.other_before, taps.other_delay, arriving[side]);
+    for (int wall = 0; wall < 2; ++wall) {
+        for (int side = 0; side < 2; ++side) {
+            reflect(area, s.taps[side].walls[wall], arriving[side]);
+        }
     }
     int32_t sound[2] = {0, 0};
     for (int side = 0; side < 2; ++side) {
@@ -158,13 +153,12 @@ template <bool IRQ>
             sound[side] += scaled(r.comb_gain[i], area.read(s.taps[side].comb[i]));
         }
     }
-    for (int side = 0; side < 2; ++side) {
-        const Taps& taps = s.taps[side];
-        diffuse(area, taps.all_pass_1, taps.all_pass_1_delayed, r.all_pass_gain[0], sound[side]);
+    for (int filter = 0; filter < 2; ++filter) {
+        for (int side = 0; side < 2; ++side) {
+            diffuse(area, s.taps[side].all_pass[filter], r.all_pass_gain[filter], sound[side]);
+        }
     }
     for (int side = 0; side < 2; ++side) {
-        const Taps& taps = s.taps[side];
-        diffuse(area, taps.all_pass_2, taps.all_pass_2_delayed, r.all_pass_gain[1], sound[side]);
         output[side] =
             scaled(spu_clamped(sound[side]), int16_t(g_spu.registers[SPU_REVERB_VOLUME + side]));
     }
