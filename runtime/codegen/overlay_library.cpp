@@ -62,11 +62,10 @@ void link_to_entry(int32_t index, OverlayCandidate& candidate) {
            g_overlays.entries[slot].entry != candidate.entry) {
         slot = (slot + 1) & 0xFFFF;
     }
-    const bool is_new = g_overlays.entries[slot].entry == 0;
-    int32_t* place = &g_overlays.entries[slot].first;
-    if (is_new) {
+    if (g_overlays.entries[slot].entry == 0) {
         g_overlays.entries[slot] = {candidate.entry, -1};
     }
+    int32_t* place = &g_overlays.entries[slot].first;
     while (*place >= 0 && g_overlays.candidates[size_t(*place)].tier > candidate.tier) {
         place = &g_overlays.candidates[size_t(*place)].next;
     }
@@ -108,6 +107,12 @@ int suppress(OverlayCacheEntry& entry, size_t records) {
     return 0;
 }
 
+// 0 when it doesn't tell.
+uint32_t abi_of(void* library) {
+    const auto abi = library_function<uint32_t()>(library, "overlay_abi");
+    return abi ? abi() : 0;
+}
+
 struct Library {
     const std::string& path;
     const OverlayManifest& manifest;
@@ -116,8 +121,7 @@ struct Library {
     // False with a message.
     bool fits() const {
         const char* const name = path.c_str();
-        const auto abi = library_function<uint32_t()>(handle, "overlay_abi");
-        const uint32_t version = abi ? abi() : 0;
+        const uint32_t version = abi_of(handle);
         if (version != OVERLAY_ABI) {
             return loader_log(
                 "ABI/flavor mismatch in %s: dll=0x%X runtime=0x%X — rejecting without pathname "
@@ -274,8 +278,7 @@ bool has_our_abi(const std::string& path) {
     if (!library) {
         return loader_log("ABI preflight rejecting unloadable %s: %s", path.c_str(), error.c_str());
     }
-    const auto abi = library_function<uint32_t()>(library, "overlay_abi");
-    const uint32_t version = abi ? abi() : 0;
+    const uint32_t version = abi_of(library);
     psx_overlay_posix_library_close(library);
     if (version != OVERLAY_ABI) {
         loader_log("ABI preflight rejecting %s: dll=0x%X runtime=0x%X", path.c_str(), version,

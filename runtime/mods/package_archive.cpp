@@ -14,6 +14,7 @@
 #include "mods/package_manager.h"
 #include "mods/package_scan.h"
 #include "support/bytes.h"
+#include "support/c_results.h"
 #include "support/checksums.h"
 #include "support/replace_file.h"
 
@@ -47,6 +48,12 @@ void demand_success(const std::error_code& code, const char* step) {
     if (code) {
         throw std::runtime_error(step + code.message());
     }
+}
+
+void make_folder(const fs::path& folder, const char* step) {
+    std::error_code code;
+    fs::create_directories(folder, code);
+    demand_success(code, step);
 }
 
 uint16_t half_at(const std::vector<uint8_t>& archive, size_t offset) {
@@ -167,15 +174,12 @@ void extract(const std::vector<uint8_t>& archive, const std::vector<ZipEntry>& e
              const fs::path& folder) {
     for (const ZipEntry& entry : entries) {
         const fs::path target = folder / entry.name;
-        std::error_code code;
         if (entry.directory) {
-            fs::create_directories(target, code);
-            demand_success(code, "cannot create archive directory: ");
+            make_folder(target, "cannot create archive directory: ");
             continue;
         }
         const std::vector<uint8_t> bytes = unpack(archive, entry);
-        fs::create_directories(target.parent_path(), code);
-        demand_success(code, "cannot create archive parent directory: ");
+        make_folder(target.parent_path(), "cannot create archive parent directory: ");
         write_file(target, bytes, entry.name);
     }
 }
@@ -206,11 +210,10 @@ class Staging {
   public:
     Staging(const fs::path& root, const std::vector<uint8_t>& archive) {
         const fs::path parent = root / ".staging";
-        std::error_code code;
-        fs::create_directories(parent, code);
-        demand_success(code, "cannot create install staging root: ");
+        make_folder(parent, "cannot create install staging root: ");
         const fs::path place =
             parent / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
+        std::error_code code;
         if (turn_.emplace(parent).ours()) {  // what stands there is left from a killed program
             fs::remove_all(place, code);
         }
@@ -271,8 +274,7 @@ ModPackageRef install(ModPackageManager& manager, const fs::path& file) {
     const fs::path target = manager.installed_root() / package->id / package->version;
     std::error_code code;
     demand(!fs::exists(fs::symlink_status(target, code)), "package version is already installed");
-    fs::create_directories(target.parent_path(), code);
-    demand_success(code, "cannot create package directory: ");
+    make_folder(target.parent_path(), "cannot create package directory: ");
     staging.publish(target);
     move_package(*package, target);
     package->origin = ModPackageOrigin::INSTALLED;
@@ -297,12 +299,8 @@ bool ModPackageManager::install_archive(const fs::path& archive, std::string* id
     try {
         const ModPackageRef package = install(*this, archive);
         catalog[package->id][package->version] = package;
-        if (id) {
-            *id = package->id;
-        }
-        if (version) {
-            *version = package->version;
-        }
+        set_result(id, package->id);
+        set_result(version, package->version);
         return true;
     } catch (const std::exception& fault) {
         return mod_failure(error, fault.what());

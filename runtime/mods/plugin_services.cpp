@@ -413,8 +413,6 @@ uint64_t psx_mod_counters_snapshot(const char** names, uint64_t* values, uint64_
     std::copy_n(s_counters.names, count, names);
     std::copy_n(s_counters.values, count, values);
     std::copy_n(s_counters.frames, count, frames);
-    if (overflow) {
-        *overflow = s_counters.overflow;
-    }
+    set_result(overflow, s_counters.overflow);
     return s_counters.count;
 }

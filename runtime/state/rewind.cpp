@@ -128,6 +128,12 @@ bool film_is_playing() {
     return gpu_display_is_depth24() || mdec_recently_active(HUNDREDTHS) || cdrom_xa_stream_active();
 }
 
+void select_newest() {
+    const size_t moments = s.history->moments.size();
+    s.panel.selected = moments ? moments - 1 : 0;
+    s.panel.drawn = false;
+}
+
 void add_moment(uint32_t tick) {
     std::vector<std::unique_ptr<Moment>>& moments = s.history->moments;
     if (moments.empty() || moments.back()->tick != tick) {
@@ -139,8 +145,7 @@ void add_moment(uint32_t tick) {
     }
     moments.back()->tick = tick;
     draw_thumbnail(moments.back()->thumbnail.data(), 0);
-    s.panel.selected = moments.size() - 1;
-    s.panel.drawn = false;
+    select_newest();
 }
 
 void take_snapshot(const CPUState& cpu, uint32_t hint) {
@@ -172,8 +177,7 @@ bool go_back(CPUState& cpu) {
     s.history->states.drop_after(tick);
     std::erase_if(s.history->moments,
                   [tick](const std::unique_ptr<Moment>& moment) { return moment->tick > tick; });
-    s.panel.selected = s.history->moments.size() - 1;
-    s.panel.drawn = false;
+    select_newest();
     s.frame = tick;
     s.last_snapshot = tick;
     settle_after_switch(cpu);
@@ -194,13 +198,10 @@ void close_panel() {
 }
 
 void open_panel() {
-    Panel& panel = s.panel;
-    const size_t moments = s.history->moments.size();
-    panel.open = true;
-    panel.selected = moments ? moments - 1 : 0;
-    panel.held = {};
-    panel.repeat_direction = 0;
-    panel.drawn = false;
+    s.panel.open = true;
+    s.panel.held = {};
+    s.panel.repeat_direction = 0;
+    select_newest();
     slide(1);
 }
 
@@ -337,8 +338,7 @@ int psx_rewind_discard_history() {
     s.history->states.clear();
     s.history->moments.clear();
     s.last_snapshot = s.wanted_tick = std::nullopt;
-    s.panel.selected = 0;
-    s.panel.drawn = false;
+    select_newest();
     return discarded;
 }
 
@@ -455,10 +455,7 @@ bool psx_rewind_overlay_image(const uint32_t** pixels, int* width, int* height) 
 // ---- The safe point ----
 
 void psx_rewind_poll(CPUState* cpu, uint32_t resume_pc) {
-    if (!s.wanted_tick && !s.snapshot_due) {
-        return;
-    }
-    if (!psx_rewind_enabled() || !psx_mod_snapshot_ready()) {
+    if ((!s.wanted_tick && !s.snapshot_due) || !psx_rewind_enabled() || !psx_mod_snapshot_ready()) {
         return;
     }
     if (s.wanted_tick) {
