@@ -6,7 +6,6 @@
 #include <cstring>
 #include <memory>
 #include <new>
-#include <vector>
 
 #include "core/code/code_coherence.h"
 #include "core/code/guest_spans.h"
@@ -25,7 +24,7 @@
 #include "gpu/gpu_snapshot.h"
 #include "guest/dispatch_state.h"
 #include "mods/mod_hooks.h"
-#include "state/state_sections.h"
+#include "state/hooks.h"
 #include "support/checksums.h"
 
 namespace {
@@ -89,23 +88,6 @@ struct Checkpoint {
     RenderPose pose;
 } s;
 
-struct Hash {
-    uint64_t value = FNV_START;
-
-    void add(uint64_t word) { value = fnv_add(value, word); }
-    void add(const void* data, size_t size) {
-        const uint8_t* from = static_cast<const uint8_t*>(data);
-        for (; size >= 8; from += 8, size -= 8) {
-            uint64_t word;
-            std::memcpy(&word, from, 8);
-            add(word);
-        }
-        for (; size > 0; ++from, --size) {
-            add(uint64_t(*from));
-        }
-    }
-};
-
 }  // namespace
 
 const char* pass_checkpoint_save(const CPUState& cpu, bool again) {
@@ -167,19 +149,7 @@ void pass_checkpoint_restore(CPUState& cpu) {
 }
 
 uint64_t pass_state_hash(const CPUState& cpu) {
-    Hash hash;
-    std::vector<uint8_t> bytes;
-    for (const StateSection& section : state_sections()) {
-        if (section.id == SECTION_VRAM || section.id == SECTION_PLUGINS) {
-            continue;  // the renderer compares the one, and the other is the plugins' own
-        }
-        bytes.assign(section.bytes(), 0);
-        if (!bytes.empty() && section.write(bytes.data(), cpu)) {
-            hash.add(bytes.data(), bytes.size());
-        }
-    }
-    hash.add(gpu_pass_state_hash());
-    return hash.value;
+    return fnv_add(state_hash(cpu), gpu_pass_state_hash());
 }
 
 bool pass_nesting_is_balanced() {

@@ -26,7 +26,6 @@
 #include "render/hooks.h"
 #include "render/pass_hooks.h"
 #include "state/hooks.h"
-#include "state/rewind.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 #include "support/host_clock.h"

@@ -7,9 +7,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
-#define VRAM_WIDTH 1024
-#define VRAM_HEIGHT 512
-#define VRAM_BYTES (VRAM_WIDTH * VRAM_HEIGHT * 2)
+#include "gpu/pixel_rect.h"
 
 #define GPU_NO_SOURCE 0xFFFFFFFFu  // a GP0 word that does not come from guest memory
 

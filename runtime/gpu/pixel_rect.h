@@ -1,7 +1,10 @@
-// A rectangle of pixels, in VRAM or on a finer surface.
+// The size of VRAM, and rectangles of pixels there or on a finer surface.
 #pragma once
 
 #include <algorithm>
+
+constexpr int VRAM_WIDTH = 1024, VRAM_HEIGHT = 512;
+constexpr int VRAM_BYTES = VRAM_WIDTH * VRAM_HEIGHT * 2;
 
 struct PixelRect {
     int x0, y0, x1, y1;  // inclusive; nothing when an end lies before its start
@@ -40,3 +43,5 @@ struct PixelRect {
         }
     }
 };
+
+constexpr PixelRect WHOLE_VRAM = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};

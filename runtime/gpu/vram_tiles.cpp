@@ -4,7 +4,6 @@
 #include <bit>
 #include <cstring>
 
-#include "gpu/gpu_ports.h"
 #include "support/environment.h"
 
 uint8_t g_psx_vram_dirty_tracking;

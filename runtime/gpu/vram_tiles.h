@@ -8,10 +8,7 @@
 #include <bit>
 #include <cstdint>
 
-#include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
-
-constexpr PixelRect WHOLE_VRAM = {0, 0, VRAM_WIDTH - 1, VRAM_HEIGHT - 1};
 
 class VramTiles {
   public:

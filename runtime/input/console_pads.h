@@ -1,6 +1,8 @@
 // The words that a console pad speaks: its buttons, and its kinds as each place numbers them.
 #pragma once
 
+#include <stdint.h>
+
 // As the game gets them, active low: 0xFFFF is nothing pressed.
 enum {
     BUTTON_SELECT = 0x0001,
@@ -29,8 +31,17 @@ enum { STICK_FULL = 32767, STICK_USUAL_DEADZONE = 3277 };
 // On the serial port, in states and for mods.
 enum { PAD_DIGITAL = 0, PAD_ANALOG, PAD_JOGCON, PAD_NEGCON };
 
-// In samples that replays keep and peers exchange (input/pad_sampling.h).
+// In samples that replays keep and peers exchange.
 enum { PSX_NET_PAD_DIGITAL = 0, PSX_NET_PAD_ANALOG, PSX_NET_PAD_ANALOG_CONFIG, PSX_NET_PAD_NEGCON };
+
+// One player's controller sample of one frame: what the host devices are captured into, and what is
+// fed into the console's serial port.
+typedef struct PsxNetPad {
+    uint16_t buttons;   // active low: 0xFFFF is nothing pressed
+    uint8_t sticks[4];  // in the serial port's order; 0x80 is the centre
+    uint8_t type;       // PSX_NET_PAD_...
+    uint8_t valid;      // 1 when the record holds a sample
+} PsxNetPad;
 
 // In settings: what the player wants the game to find.
 enum PadMode { PAD_MODE_ANALOG = 1, PAD_MODE_DIGITAL = 2 };

@@ -6,15 +6,6 @@
 
 #include "input/console_pads.h"
 
-// One player's controller sample of one frame: what the host devices are captured into, and what is
-// fed into the console's serial port.
-typedef struct PsxNetPad {
-    uint16_t buttons;   // active low: 0xFFFF is nothing pressed
-    uint8_t sticks[4];  // in the serial port's order; 0x80 is the centre
-    uint8_t type;       // PSX_NET_PAD_...
-    uint8_t valid;      // 1 when the record holds a sample
-} PsxNetPad;
-
 // Snaps stick noise around the centre and replaces unknown types, so that every peer sees the same
 // bytes. Null is ignored.
 void psx_netplay_normalize_pad(PsxNetPad* record);

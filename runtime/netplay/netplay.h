@@ -6,7 +6,7 @@
 #include <stdint.h>
 
 #include "guest/cpu_state.h"
-#include "input/pad_sampling.h"
+#include "input/console_pads.h"
 
 enum { PSX_NET_TRANSPORT_AUTO = 0, PSX_NET_TRANSPORT_ICE, PSX_NET_TRANSPORT_LAN };
 

@@ -32,6 +32,7 @@ void savestate_set_disc_scope(int disc_number);
 
 bool psx_rewind_enabled(void);
 bool psx_rewind_title_blocked(void);
+bool psx_rewind_is_open(void);
 
 bool psx_selfcheck_enabled(void);
 bool psx_selfcheck_resim_active(void);  // frames are recorded or replayed: no sound goes out
@@ -41,3 +42,8 @@ void psx_selfcheck_note_pad(int port, uint16_t buttons, const uint8_t axes[4], u
 
 // True when the check presses buttons at random, and these are the ones (a 0 bit is pressed).
 bool psx_selfcheck_mash_override(uint16_t* buttons);
+
+// ---- Comparing two moments ----
+
+// Of everything that a state would hold now, but VRAM and what plugins keep.
+uint64_t state_hash(const CPUState& cpu);

@@ -27,7 +27,6 @@ int psx_rewind_discard_history(void);
 
 // ---- Queries ----
 
-bool psx_rewind_is_open(void);
 bool psx_rewind_needs_present(void);  // the panel is open or moving
 uint32_t psx_rewind_snap_count(void);
 

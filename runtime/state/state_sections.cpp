@@ -30,6 +30,7 @@
 #include "spu/spu_snapshot.h"
 #include "state/hooks.h"
 #include "support/bytes.h"
+#include "support/checksums.h"
 
 // Devices that keep a section of their own judge it themselves. The limits below refuse values that
 // no guest can have brought about and that would lead out of a table or let the machine run through
@@ -355,6 +356,28 @@ constexpr StateSection SECTIONS[] = {
 
 std::span<const StateSection> state_sections() {
     return SECTIONS;
+}
+
+uint64_t state_hash(const CPUState& cpu) {
+    uint64_t hash = FNV_START;
+    std::vector<uint8_t> bytes;
+    for (const StateSection& section : SECTIONS) {
+        if (section.id == SECTION_VRAM || section.id == SECTION_PLUGINS) {
+            continue;
+        }
+        bytes.assign(section.bytes(), 0);
+        if (bytes.empty() || !section.write(bytes.data(), cpu)) {
+            continue;
+        }
+        size_t at = 0;
+        for (; at + 8 <= bytes.size(); at += 8) {
+            hash = fnv_add(hash, load_le<uint64_t>(&bytes[at]));
+        }
+        for (; at < bytes.size(); ++at) {
+            hash = fnv_add(hash, bytes[at]);
+        }
+    }
+    return hash;
 }
 
 const StateSection* find_state_section(uint32_t id) {

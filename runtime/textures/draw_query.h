@@ -3,7 +3,6 @@
 
 #include <cstdint>
 
-#include "gpu/gpu_ports.h"
 #include "gpu/pixel_rect.h"
 
 // Colour depths as the texture page word counts them.

@@ -5,7 +5,6 @@
 
 #include <vector>
 
-#include "gpu/gpu_ports.h"
 #include "support/ascii.h"
 #include "textures/draw_query.h"
 
