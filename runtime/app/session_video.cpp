@@ -115,7 +115,6 @@ PgxpSession arm_precision(const LaunchState& launch) {
         .position_fallback = video.pgxp_position_fallback,
         .preserve_projection = video.pgxp_preserve_projection,
         .mods_only = video.pgxp_mod_only,
-        .mod = g_mod_changes.pgxp,
         .culling_forbidden = launch.netplay.enabled != 0,
     };
     return psx_pgxp_session_arm(&settings);

@@ -9,6 +9,10 @@
 #include "mods/mod_changes.h"
 #include "support/c_linkage.h"
 
+// Everything that mods have changed goes back to neutral: g_mod_changes, their settings, and what
+// other modules have made of both already.
+void mod_changes_reset();
+
 PSX_C_BEGIN
 
 // ---- Picture ----

@@ -84,7 +84,7 @@ void set_drive_speed() {
 
 void track_precisely() {
     const Options options("psx.enhancement.pgxp", "pgxp");
-    g_mod_changes.pgxp = {1, options.is_true("cpu_mode"), options.is_true("culling")};
+    g_mod_changes.precision = {true, options.is_true("cpu_mode"), options.is_true("culling")};
 }
 
 void frame_picture() {

@@ -1,7 +1,8 @@
 // Everything that the mods of this session change about console and host, in one record. What mods
-// call writes here, whoever is meant reads it, and a session begins with mod_changes_reset(). A new
-// thing that mods may change is a member with its neutral value. Changes of the program's settings
-// stand in g_settings_sources.mods (settings/settings.h). Emulation thread only.
+// call writes here, whoever is meant reads it, and a session begins with mod_changes_reset()
+// (frontend/mod_settings.h). A new thing that mods may change is a member with its neutral value.
+// Changes of the program's settings stand in g_settings_sources.mods (settings/settings.h).
+// Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -10,10 +11,8 @@
 #include <optional>
 #include <string>
 
-#include "core/cpu/pgxp.h"
 #include "input/card_files.h"
 #include "input/psx_keybinds.h"
-#include "mods/texture_banks.h"
 #include "settings/settings.h"
 #include "support/c_linkage.h"
 
@@ -52,6 +51,11 @@ struct PsxModRewind {
     int depth = 50, interval = 15;
 };
 
+// Precision geometry, beside what the settings ask for.
+struct PsxModPrecision {
+    bool wanted = false, cpu_mode = false, culling = false;
+};
+
 struct ModChanges {
     // Picture.
     bool adaptive_aspect = false;                      // the display aspect follows the window ...
@@ -59,8 +63,8 @@ struct ModChanges {
     std::string bezel_artwork;
     std::optional<bool> auto_ui_proportional;  // parts of the interface; none: as game.toml says
     uint32_t internal_resolution_lines = 0;    // 0: none asked for
-    PgxpModRequest pgxp = {};
-    PsxModTextureBankResolver texture_bank_resolver = nullptr;
+    PsxModPrecision precision;
+    void (*texture_bank_resolver)(uint32_t bank, int* width, int* height) = nullptr;
 
     // Scenes that the game shows; null: nobody says.
     int (*world_scene)(void) = nullptr;
@@ -105,9 +109,6 @@ struct ModChanges {
 };
 
 extern ModChanges g_mod_changes;
-
-// Back to neutral, with the mods' settings and what other modules have made of all this already.
-void mod_changes_reset();
 
 // ---- Requests -----------------------------------------------------------------------------------
 

@@ -12,6 +12,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/memory/mod_memory.h"
 #include "gpu/precise_vertices.h"
+#include "mods/mod_changes.h"
 #include "support/large_pages.h"
 
 int g_pgxp_active = 0;
@@ -261,13 +262,13 @@ void pgxp_pass_roll_back() {
 // --- Sessions ---
 
 PgxpSession psx_pgxp_session_arm(const PgxpSettings* settings) {
-    const PgxpModRequest& mod = settings->mod;
+    const PsxModPrecision& mod = g_mod_changes.precision;
     const auto own = [settings](int setting) { return !settings->mods_only && setting; };
     const auto wanted = [&](const char* variable, int setting) {
-        return forced(variable).value_or(mod.requested || own(setting));
+        return forced(variable).value_or(mod.wanted || own(setting));
     };
     PgxpSession session = {};
-    session.by_mod = mod.requested;
+    session.by_mod = mod.wanted;
     session.geometry_correction = wanted("PSX_GEOMETRY_CORRECTION", settings->geometry_correction);
     session.perspective_texturing =
         wanted("PSX_PERSPECTIVE_TEXTURING", settings->perspective_texturing);

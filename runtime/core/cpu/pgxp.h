@@ -18,19 +18,13 @@ extern int g_pgxp_in_space;  // and vertices take their projections along
 // --- Switches and sessions ---
 
 // What the settings ask for. Start-up arms it once a session, when the renderer is chosen.
-// What a mod asks for; all 0: nothing.
-typedef struct PgxpModRequest {
-    int requested, cpu_mode, culling;
-} PgxpModRequest;
-
 typedef struct PgxpSettings {
     int geometry_correction, perspective_texturing, cpu_mode;
     int tolerance_given, position_fallback_given;
     float tolerance;
     int position_fallback;
     int preserve_projection;
-    int mods_only;  // only a mod may switch it on
-    PgxpModRequest mod;
+    int mods_only;          // only a mod may switch it on
     int culling_forbidden;  // in netplay
 } PgxpSettings;
 
