@@ -1,11 +1,9 @@
 #include "core/code/function_trace.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "cdrom/cdrom_speed.h"
@@ -22,6 +20,7 @@
 #include "guest/dispatch_state.h"
 #include "mods/mod_hooks.h"
 #include "state/hooks.h"
+#include "support/ascii.h"
 #include "support/environment.h"
 
 int g_fntrace_listens = 1;
@@ -190,23 +189,18 @@ void fntrace_arm(uint32_t address) {
 }
 
 void fntrace_arm_from_env(const char* variable) {
-    constexpr std::string_view SEPARATORS = " \t\r\n,;";
+    constexpr const char* SEPARATORS = " \t\r\n,;";
     const char* value = std::getenv(variable);
-    std::string_view rest = value ? value : "";
-    while (true) {
-        rest.remove_prefix(std::min(rest.find_first_not_of(SEPARATORS), rest.size()));
-        if (rest.empty()) {
-            return;
-        }
-        std::string token(rest.substr(0, rest.find_first_of(SEPARATORS)));
-        rest.remove_prefix(token.size());
-        if (strcasecmp(token.c_str(), "all") == 0) {
-            fntrace_arm(FNTRACE_ALL);
-            continue;
-        }
+    const char* rest = value ? value + std::strspn(value, SEPARATORS) : "";
+    while (*rest) {
+        const std::string token(rest, std::strcspn(rest, SEPARATORS));
+        rest += token.size();
+        rest += std::strspn(rest, SEPARATORS);
         char* end;
-        unsigned long address = std::strtoul(token.c_str(), &end, 0);
-        if (*end == '\0') {
+        const unsigned long address = std::strtoul(token.c_str(), &end, 0);
+        if (equal_ignoring_case(token, "all")) {
+            fntrace_arm(FNTRACE_ALL);
+        } else if (*end == '\0') {
             fntrace_arm(uint32_t(address));
         }
     }
