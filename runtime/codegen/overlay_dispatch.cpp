@@ -175,10 +175,8 @@ int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resu
     if (g_overlay_switches.diff_mode && !is_kernel && overlay_shadow_wants(candidate)) {
         return overlay_shadow_run(cpu, candidate, pc, resume) ? 1 : interpret();
     }
-    if (!g_overlay_switches.native_exec) {
-        return would_run();
-    }
-    if (overlay_native_blocked(candidate.entry) || (resume && overlay_native_blocked(pc))) {
+    if (!g_overlay_switches.native_exec || overlay_native_blocked(candidate.entry) ||
+        (resume && overlay_native_blocked(pc))) {
         return would_run();
     }
     const uint32_t pc_before = cpu->pc;

@@ -47,13 +47,15 @@ void for_pieces(const Write& write, Visit visit) {
     }
 }
 
+void write_code(uint32_t address, const std::vector<uint8_t>& bytes) {
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        psx_host_write_byte(address + uint32_t(i), bytes[i]);
+    }
+    dirty_ram_mark_executable_range(psx_physical(address), uint32_t(bytes.size()));
+}
+
 void apply_main_write(const Write& write) {
-    for_pieces(write, [](uint32_t address, const std::vector<uint8_t>& bytes) {
-        for (size_t i = 0; i < bytes.size(); ++i) {
-            psx_host_write_byte(address + uint32_t(i), bytes[i]);
-        }
-        dirty_ram_mark_executable_range(psx_physical(address), uint32_t(bytes.size()));
-    });
+    for_pieces(write, write_code);
 }
 
 struct OtherCode {
@@ -139,16 +141,12 @@ void take_back_loaded_code() {
     }
     mods.loaded_code.clear();
     for (const ChangedPiece& piece : pieces) {
-        const uint32_t length = uint32_t(piece.changed.size());
         bool stands = true;
-        for (uint32_t i = 0; i < length; ++i) {
-            stands &= uint8_t(psx_read_byte(piece.address + i)) == piece.changed[i];
-        }
-        for (uint32_t i = 0; stands && i < length; ++i) {
-            psx_host_write_byte(piece.address + i, piece.original[i]);
+        for (size_t i = 0; i < piece.changed.size(); ++i) {
+            stands &= uint8_t(psx_read_byte(piece.address + uint32_t(i))) == piece.changed[i];
         }
         if (stands) {
-            dirty_ram_mark_executable_range(psx_physical(piece.address), length);
+            write_code(piece.address, piece.original);
         }
     }
 }

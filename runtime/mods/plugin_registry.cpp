@@ -65,6 +65,26 @@ bool is_instruction_in_ram(uint32_t address) {
     return address < PSX_KSEG2 && address % 4 == 0 && psx_is_ram(address);
 }
 
+// A function for the instruction has its address for itself, one for the memory that it reaches
+// only has that work for itself.
+int add_instruction_hook(const char* id, PluginInstructionHook hook) {
+    RegisteredPlugin* plugin = find_or_create(id);
+    if (!plugin || (!hook.on_instruction && !hook.on_memory_address) ||
+        !is_instruction_in_ram(hook.address)) {
+        return 0;
+    }
+    hook.address = psx_physical(hook.address);
+    auto& hooks = plugin->instruction_hooks;
+    if (std::ranges::any_of(hooks, [&hook](const PluginInstructionHook& other) {
+            return other.address == hook.address &&
+                   (hook.on_instruction || (other.on_memory_address && other.word == hook.word));
+        })) {
+        return 0;
+    }
+    hooks.push_back(hook);
+    return 1;
+}
+
 bool is_load_or_store(uint32_t word) {
     const uint32_t opcode = Instruction(word).opcode();
     return (opcode >= 0x20 && opcode <= 0x26) || (opcode >= 0x28 && opcode <= 0x2B) ||
@@ -179,36 +199,13 @@ int psx_mod_register_guest_function_plugin(const char* id, uint32_t address,
 
 int psx_mod_register_instruction_plugin(const char* id, uint32_t address, uint32_t word,
                                         PsxModInstruction callback) {
-    using namespace TessaruneV4;
-    RegisteredPlugin* plugin = find_or_create(id);
-    if (!plugin || !callback || !is_instruction_in_ram(address)) {
-        return 0;
-    }
-    auto& hooks = plugin->instruction_hooks;
-    const uint32_t phys = psx_physical(address);
-    if (std::ranges::find(hooks, phys, &PluginInstructionHook::address) != hooks.end()) {
-        return 0;
-    }
-    hooks.push_back({phys, word, callback, nullptr});
-    return 1;
+    return TessaruneV4::add_instruction_hook(id, {address, word, callback, nullptr});
 }
 
 int psx_mod_register_memory_address_plugin(const char* id, uint32_t address, uint32_t word,
                                            PsxModMemoryAddress callback) {
-    using namespace TessaruneV4;
-    RegisteredPlugin* plugin = find_or_create(id);
-    if (!plugin || !is_load_or_store(word) || !callback || !is_instruction_in_ram(address)) {
-        return 0;
-    }
-    auto& hooks = plugin->instruction_hooks;
-    const uint32_t phys = psx_physical(address);
-    if (std::ranges::any_of(hooks, [=](const PluginInstructionHook& other) {
-            return other.on_memory_address && other.address == phys && other.word == word;
-        })) {
-        return 0;
-    }
-    hooks.push_back({phys, word, nullptr, callback});
-    return 1;
+    return TessaruneV4::is_load_or_store(word) &&
+           TessaruneV4::add_instruction_hook(id, {address, word, nullptr, callback});
 }
 
 int psx_mod_register_function_override(const char* name, uint32_t address,

@@ -391,9 +391,12 @@ std::string boot_state_refusal(std::span<const uint8_t> state, StateIdentity ide
         std::snprintf(reason, sizeof reason, format, values...);
         reasons += (reasons.empty() ? "" : ",") + std::string(reason);
     };
-    if (header.magic != wanted.magic) {
-        add("magic=%08X(want %08X)", header.magic, wanted.magic);
-    }
+    const auto compare = [&add](const char* format, uint32_t found, uint32_t expected) {
+        if (found != expected) {
+            add(format, found, expected);
+        }
+    };
+    compare("magic=%08X(want %08X)", header.magic, wanted.magic);
     const uint32_t plugins = header.layout ^ layout_without_plugins();
     if (!psx_mod_snapshot_layout_cookie_matches(plugins)) {
         if ((plugins ^ psx_mod_snapshot_layout_cookie()) == LAYOUT_LARGE_RAM) {
@@ -408,21 +411,11 @@ std::string boot_state_refusal(std::span<const uint8_t> state, StateIdentity ide
         add("version=%u(want %u..%u)", header.version, OLDEST_STATE_VERSION,
             STATE_VERSION_WITH_MODS);
     }
-    if (header.bios_word != wanted.bios_word) {
-        add("bios=%08X(want %08X)", header.bios_word, wanted.bios_word);
-    }
-    if (header.game_entry != wanted.game_entry) {
-        add("entry=%08X(want %08X)", header.game_entry, wanted.game_entry);
-    }
-    if (header.codegen_hash != wanted.codegen_hash) {
-        add("codegen_hash=%08X(want %08X)", header.codegen_hash, wanted.codegen_hash);
-    }
-    if (header.abi_tag != wanted.abi_tag) {
-        add("abi_tag=%d(want %d)", int(header.abi_tag), int(wanted.abi_tag));
-    }
-    if (header.codegen_version != wanted.codegen_version) {
-        add("codegen_ver=%u(want %u)", header.codegen_version, wanted.codegen_version);
-    }
+    compare("bios=%08X(want %08X)", header.bios_word, wanted.bios_word);
+    compare("entry=%08X(want %08X)", header.game_entry, wanted.game_entry);
+    compare("codegen_hash=%08X(want %08X)", header.codegen_hash, wanted.codegen_hash);
+    compare("abi_tag=%d(want %d)", header.abi_tag, wanted.abi_tag);
+    compare("codegen_ver=%u(want %u)", header.codegen_version, wanted.codegen_version);
     return reasons;
 }
 
