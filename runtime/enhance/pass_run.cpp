@@ -25,6 +25,7 @@
 #include "guest/dispatch_state.h"
 #include "mods/mod_hooks.h"
 #include "state/hooks.h"
+#include "support/assertions.h"
 #include "support/checksums.h"
 
 namespace {
@@ -124,6 +125,7 @@ const char* pass_checkpoint_save(const CPUState& cpu, bool again) {
 }
 
 void pass_checkpoint_restore(CPUState& cpu) {
+    ASSERT_DOOR(s.ram_size == g_psx_ram_size && on_emulation_thread());  // one was saved
     gpu_pass_checkpoint_restore();
     timers_set_snapshot(&s.timers);
     interrupts_set_cycles_since_vblank(s.cycles_since_vblank);

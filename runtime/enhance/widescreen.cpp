@@ -22,6 +22,7 @@
 #include "gpu/renderer_table.h"
 #include "gpu/ui_prepass.h"
 #include "mods/mod_changes.h"
+#include "support/assertions.h"
 #include "support/environment.h"
 
 WidescreenState widescreen;
@@ -379,6 +380,7 @@ void widescreen_set_game(WidescreenGame game, const WidescreenLocalViewport& vie
 }
 
 void gpu_ws_configure(int aspect_width, int aspect_height, int mode) {
+    ASSERT_DOOR(on_emulation_thread());
     decide_again();
     s.aspect_width = aspect_width < 1 ? 4 : aspect_width;
     s.aspect_height = aspect_height < 1 ? 3 : aspect_height;

@@ -62,6 +62,7 @@
 #include "state/rewind.h"
 #include "state/save_slots.h"
 #include "state/selfcheck.h"
+#include "support/assertions.h"
 #include "support/host_clock.h"
 #include "textures/texture_packs.h"
 
@@ -304,6 +305,7 @@ bool run_frame() {
 }  // namespace
 
 void sdl_vblank_present() {
+    ASSERT_DOOR(on_emulation_thread());
     sync_guest_cadence_to_video_standard();
     begin_measured_step();
     const bool seen = run_frame();

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "frontend/host_output.h"
+#include "support/assertions.h"
 
 namespace {
 
@@ -81,6 +82,7 @@ void mod_register_frame_hook(void (*hook)()) {
 }
 
 void run_frame_hooks() {
+    ASSERT_DOOR(on_emulation_thread());
     for (size_t i = 0; i < services.frame_hooks.size(); ++i) {  // a hook may register another
         services.frame_hooks[i]();
     }

@@ -10,6 +10,7 @@
 #include "core/time/cycles.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"
+#include "support/assertions.h"
 #include "support/c_results.h"
 
 FuncOverrideNesting g_func_override_nesting;
@@ -147,6 +148,7 @@ int func_override_reset_package_armed(void) {
 }
 
 void func_override_install(void) {
+    ASSERT_DOOR(on_emulation_thread());
     g_psx_func_override_hook = s_overrides.empty() ? nullptr : hook;
     g_psx_func_override_groups = 0;
     for (const Override& entry : s_overrides) {

@@ -8,6 +8,7 @@
 #include "launcher/launcher_api.h"
 #include "settings/menu_records.h"
 #include "support/ascii.h"
+#include "support/assertions.h"
 
 namespace TessaruneV4 {
 
@@ -192,6 +193,7 @@ TessaruneV4::SettingsSources g_settings_sources;
 TessaruneV4::Settings g_settings;
 
 void settings_compute() {
+    ASSERT_DOOR(on_emulation_thread());
     g_settings = settings_in_force(g_settings_sources);
 }
 

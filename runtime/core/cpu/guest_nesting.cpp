@@ -6,6 +6,7 @@
 #include "core/code/ram_dispatch.h"
 #include "core/time/idle_skip.h"
 #include "guest/dispatch_state.h"
+#include "support/assertions.h"
 
 // All but what the overlays' loader keeps for itself.
 static void exchange(GuestNesting& nesting) {
@@ -23,6 +24,7 @@ static void exchange(GuestNesting& nesting) {
 }
 
 GuestNesting guest_nesting_take() {
+    ASSERT_DOOR(on_emulation_thread());
     GuestNesting nesting = {.native_overlays = overlay_loader_nesting_take()};
     exchange(nesting);
     const OverlayNesting none = {};

@@ -3,6 +3,7 @@
 #include "core/cpu/gte.h"
 #include "core/time/cycle_scale.h"
 #include "core/time/cycles.h"
+#include "support/assertions.h"
 
 // While frozen, charges still add to the count, which the guest code may look at, but no device is
 // advanced. Whenever the count reaches the deadline, the budget is looked at instead.
@@ -60,6 +61,7 @@ int psx_cycle_freeze_begin(PsxFrozenTime* saved, uint64_t budget, void (*over_bu
 }
 
 void psx_cycle_freeze_end(const PsxFrozenTime* saved) {
+    ASSERT_DOOR(g_psx_guest_time_frozen && on_emulation_thread());
     g_gte_vertices = vertices_before_pass;
     g_psx_render_pass_active = 0;
     g_psx_guest_time_frozen = 0;

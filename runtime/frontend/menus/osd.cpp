@@ -13,6 +13,7 @@
 #include "frontend/menus/savestate_menu.h"
 #include "frontend/picture/software_present.h"
 #include "state/rewind.h"
+#include "support/assertions.h"
 #include "support/canvas.h"
 
 namespace {
@@ -234,6 +235,7 @@ class Blit {
 // --- Messages -----------------------------------------------------------------------------------
 
 void host_osd_push(const char* text, int milliseconds) {
+    ASSERT_DOOR(on_emulation_thread());
     if (!text || !*text) {
         return;
     }
