@@ -90,7 +90,7 @@ bool take_root(const fs::path& folder) {
 
 // For folders that nobody named: the root's script is run, with what its game.toml says.
 bool take_safe_root(const fs::path& folder) {
-    return looks_like_project_root(folder) && only_player_can_write(resolve_cli_path(folder)) &&
+    return only_player_can_write(resolve_cli_path(folder)) &&
            only_player_can_write(folder / usual_text(s.config->root_marker, "game.toml")) &&
            take_root(folder);
 }
@@ -111,7 +111,7 @@ bool walk_up_for_project_root(fs::path folder) {
 
 // A release in BASE/releases/VERSION/... has its project in BASE/src/current.
 bool try_dunholt_src_current(fs::path folder) {
-    constexpr int MOST_LEVELS = 8;
+    constexpr int MOST_LEVELS = 9;
     for (int level = 0; level < MOST_LEVELS && folder != folder.parent_path(); ++level) {
         if (folder.filename() == "releases" &&
             take_safe_root(folder.parent_path() / "src/current")) {
@@ -119,7 +119,7 @@ bool try_dunholt_src_current(fs::path folder) {
         }
         folder = folder.parent_path();
     }
-    return folder.filename() == "releases" && take_safe_root(folder.parent_path() / "src/current");
+    return false;
 }
 
 // The real one, whatever name the program was started under.

@@ -135,13 +135,12 @@ bool parse_hex_bytes(std::string_view text, std::vector<uint8_t>& bytes) {
 }
 
 bool parse_value_encoding(std::string_view text, ModValueEncoding& encoding) {
-    for (size_t i = 0; i < std::size(ENCODINGS); i++) {
-        if (text == ENCODINGS[i].name) {
-            encoding = ModValueEncoding(i);
-            return true;
-        }
+    const auto found = std::ranges::find(ENCODINGS, text, &EncodingFacts::name);
+    if (found == std::end(ENCODINGS)) {
+        return false;
     }
-    return false;
+    encoding = ModValueEncoding(found - std::begin(ENCODINGS));
+    return true;
 }
 
 size_t value_encoding_width(ModValueEncoding encoding) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "mods/manifest_values.h"
 #include "support/ascii.h"
 #include "support/c_results.h"
 #include "support/checksums.h"
@@ -49,8 +50,7 @@ bool is_consistent(const PSXModNetplayProfile& profile) {
 // Lower-case digits; false unless the text is empty or has exactly 64 of them.
 bool read_digits(const char* text, std::string& digits) {
     digits = ascii_lower(text ? text : "");
-    return digits.empty() || (digits.size() == DIGITS &&
-                              digits.find_first_not_of("0123456789abcdef") == std::string::npos);
+    return digits.empty() || TessaruneV4::valid_sha256_text(digits);
 }
 
 class Digest {

@@ -11,6 +11,7 @@
 
 #include "gpu/gpu_ports.h"
 #include "gpu/scanout.h"
+#include "mods/manifest_values.h"
 #include "state/save_slots.h"
 #include "state/state_sections.h"
 #include "support/file_reader.h"
@@ -93,10 +94,6 @@ void report_states_without_disc(const fs::path& folder) {
     }
 }
 
-bool is_content_hash(const std::string& text) {
-    return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == std::string::npos;
-}
-
 // ---- Thumbnails ----
 
 constexpr size_t THUMB_PIXELS = size_t(SAVE_THUMB_WIDTH) * SAVE_THUMB_HEIGHT;
@@ -132,7 +129,7 @@ void SlotFiles::set_disc(int number) {
 }
 
 bool SlotFiles::set_content(const std::string& hash, bool* changed) {
-    const bool valid = hash.empty() || is_content_hash(hash);
+    const bool valid = hash.empty() || TessaruneV4::valid_sha256_text(hash);
     const std::string token = valid && !hash.empty() ? "_mods_" + hash : "";
     *changed = valid != content_valid_ || token != content_token_;
     content_valid_ = valid;
