@@ -10,17 +10,16 @@
 #include "support/json_values.h"
 #include "support/record_ring.h"
 
-// The drive's registers, as the drive and its recorders keep them. All begin with 0, or the rings
-// would take memory before they are written.
+// The drive's registers, as the drive and its recorders keep them.
 struct CdromRegisters {
-    uint8_t index = 0;
-    uint8_t status = 0;
-    uint8_t request = 0;  // bit 7: the guest wants data
-    uint8_t irq_enable = 0;
-    uint8_t irq_flag = 0;  // the response that waits for its acknowledgement
-    uint8_t mode = 0;
-    uint8_t setloc_minute = 0, setloc_second = 0, setloc_frame = 0;
-    uint8_t read_command = 0, pending_command = 0, queued_command = 0;
+    uint8_t index;
+    uint8_t status;
+    uint8_t request;  // bit 7: the guest wants data
+    uint8_t irq_enable;
+    uint8_t irq_flag;  // the response that waits for its acknowledgement
+    uint8_t mode;
+    uint8_t setloc_minute, setloc_second, setloc_frame;
+    uint8_t read_command, pending_command, queued_command;
 };
 
 // ... and where the guest is.
@@ -32,16 +31,16 @@ struct CdromMoment : CdromRegisters {
 };
 
 struct CdromBytes {  // parameters or a response
-    std::array<uint8_t, 16> bytes{};
-    int32_t count = 0;
+    std::array<uint8_t, 16> bytes;
+    int32_t count;
 };
 
 // What GetlocL tells of the last sector.
 struct CdromSectorHeader {
-    uint8_t drive_mode = 0;
-    uint8_t present = 0;
-    uint8_t sector_mode = 0;
-    uint8_t file = 0, channel = 0, submode = 0, coding = 0;
+    uint8_t drive_mode;
+    uint8_t present;
+    uint8_t sector_mode;
+    uint8_t file, channel, submode, coding;
 };
 
 // `kind`: C command run (value), X second response dropped (its command) or XA sector filtered out

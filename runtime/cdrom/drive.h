@@ -93,10 +93,10 @@ struct Volumes {  // left to left, left to right, ...; 0x80 is the full volume
 
 // Deadlines are guest cycles; 0 stands for none. Positions on the disc are LBAs.
 struct Drive : CdromRegisters {
-    Drive() { irq_enable = 0x1F; }
+    Drive() : CdromRegisters{} { irq_enable = 0x1F; }
 
-    CdromBytes params;
-    CdromBytes response;
+    CdromBytes params{};
+    CdromBytes response{};
     int32_t response_pos = 0;
     uint8_t filter_file = 0, filter_channel = 0;
     uint8_t muted = 0;
@@ -112,7 +112,7 @@ struct Drive : CdromRegisters {
     int32_t pending_armed = 0;
     uint64_t pending_deadline = 0;
     int32_t queued = 0;
-    CdromBytes queued_params;
+    CdromBytes queued_params{};
 
     // Where to read.
     int32_t setloc_lba = -1;
@@ -140,7 +140,7 @@ struct Drive : CdromRegisters {
     int32_t delivered_lba = -1;
     Sector last;
     int32_t last_frame = 0;
-    CdromSectorHeader header;
+    CdromSectorHeader header{};
 
     // XA audio.
     int32_t xa_active = 0;

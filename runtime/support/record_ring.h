@@ -9,12 +9,16 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <type_traits>
 #include <utility>
 
 #include "support/assertions.h"
 
 template <typename Record, size_t Capacity>
 class RecordRing {
+    // Initial values would be written into every record at the start.
+    static_assert(std::is_trivially_default_constructible_v<Record>);
+
   public:
     static constexpr size_t CAPACITY = Capacity;
 
