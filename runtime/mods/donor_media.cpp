@@ -9,6 +9,7 @@
 #include "mods/payloads.h"
 #include "support/ascii.h"
 #include "support/bytes.h"
+#include "support/c_results.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
 
@@ -202,9 +203,7 @@ bool find_in_folder(const ModMode2Disc& disc, const std::string& name, Extent& e
 bool load_mod_media(const std::filesystem::path& path, const std::string& kind, uint64_t size,
                     const std::string& sha256, SharedBytes* bytes, std::string* error) {
     *bytes = {};
-    if (error) {
-        error->clear();
-    }
+    set_result(error, "");
     const uint64_t most = kind == "psx-mode2" ? MOST_MODE2_BYTES : MOST_BYTES;
     if (size == 0 || size > most || !valid_sha256_text(sha256)) {
         return mod_failure(error, "invalid donor size or SHA-256");

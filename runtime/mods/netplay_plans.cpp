@@ -14,6 +14,7 @@
 #include "mods/plugin_calls.h"
 #include "mods/selection_changes.h"
 #include "netplay/lobby.h"
+#include "support/c_results.h"
 
 namespace fs = std::filesystem;
 
@@ -450,9 +451,7 @@ bool mod_runtime_clear_for_netplay(std::string* error) {
         disarm_overrides();
         std::puts("tessarune: mods cleared for netplay (vanilla session)");
     }
-    if (error) {
-        error->clear();
-    }
+    set_result(error, "");
     return true;
 }
 

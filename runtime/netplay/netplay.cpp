@@ -98,9 +98,7 @@ int psx_netplay_diag_snapshot(char* text, int size, int* max_players, int* playe
 }
 
 int psx_netplay_live_pad_buttons(int, uint16_t* buttons) {
-    if (buttons) {
-        *buttons = 0xFFFF;
-    }
+    set_result(buttons, 0xFFFF);
     return 0;
 }
 

@@ -8,6 +8,7 @@
 #include "settings/folders.h"
 #include "settings/settings.h"
 #include "support/ascii.h"
+#include "support/c_results.h"
 #include "support/environment.h"
 #include "support/ini_document.h"
 #include "support/nearest_name.h"
@@ -518,9 +519,7 @@ bool change_user_settings(const std::filesystem::path& path,
                           const std::function<void(SettingsLayer& settings)>& change,
                           std::string* why) {
     const auto fail = [why](const std::string& reason) {
-        if (why) {
-            *why = reason;
-        }
+        set_result(why, reason);
         return false;
     };
     const std::string name = path.string();

@@ -14,6 +14,7 @@
 #include "mods/manifest_values.h"
 #include "state/save_slots.h"
 #include "state/state_sections.h"
+#include "support/c_results.h"
 #include "support/file_reader.h"
 #include "support/replace_file.h"
 #include "textures/texture_packs.h"
@@ -152,9 +153,7 @@ bool SlotFiles::exists(int slot, time_t* modified) const {
     if (stat(path(slot).c_str(), &file) != 0 || !S_ISREG(file.st_mode) || file.st_size == 0) {
         return false;
     }
-    if (modified) {
-        *modified = file.st_mtime;
-    }
+    set_result(modified, file.st_mtime);
     return true;
 }
 

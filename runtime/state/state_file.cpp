@@ -19,6 +19,7 @@
 #include "state/state_sections.h"
 #include "support/assertions.h"
 #include "support/bytes.h"
+#include "support/c_results.h"
 #include "support/file_reader.h"
 #include "support/replace_file.h"
 
@@ -314,9 +315,7 @@ bool load_state(std::span<const uint8_t> bytes, StateIdentity identity, CPUState
         return false;
     }
 
-    if (halfway) {
-        *halfway = true;
-    }
+    set_result(halfway, true);
     if (!take_over(state, cpu, timings)) {
         return false;
     }

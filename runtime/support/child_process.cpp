@@ -51,9 +51,7 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
 }
 
 int fail(std::string* error, const std::string& program, int code) {
-    if (error) {
-        *error = "cannot start " + program + ": " + std::strerror(code);
-    }
+    set_result(error, "cannot start " + program + ": " + std::strerror(code));
     return -1;
 }
 

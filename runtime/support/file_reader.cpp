@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "support/c_results.h"
+
 FileReader::FileReader(const std::filesystem::path& path) {
     // Opening a pipe that nobody writes to would wait for ever.
     const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
@@ -43,9 +45,7 @@ std::vector<std::filesystem::path> folder_entries(const std::filesystem::path& f
         paths.push_back(entry->path());
     }
     std::ranges::sort(paths);
-    if (error) {
-        *error = code;
-    }
+    set_result(error, code);
     return paths;
 }
 

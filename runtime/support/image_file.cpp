@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "support/assertions.h"
+#include "support/c_results.h"
 #include "support/checksums.h"
 #include "support/file_reader.h"
 #include "support/replace_file.h"
@@ -91,9 +92,7 @@ ImagePixels decode_image(const uint8_t* bytes, size_t size, int* width, int* hei
 
 ImageFile read_image(const std::filesystem::path& path, std::string* error, uint64_t most_pixels) {
     const auto refuse = [&](const char* reason) {
-        if (error) {
-            *error = path.string() + ": " + reason;
-        }
+        set_result(error, path.string() + ": " + reason);
         return ImageFile();
     };
     constexpr uint64_t LARGEST = 256 << 20;

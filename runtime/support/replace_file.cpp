@@ -1,5 +1,6 @@
 #include "support/replace_file.h"
 #include "support/assertions.h"
+#include "support/c_results.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -12,9 +13,8 @@
 namespace {
 
 bool report(std::string* error, const std::filesystem::path& path, const char* step, int code) {
-    if (error) {
-        *error = "cannot " + std::string(step) + " " + path.string() + ": " + std::strerror(code);
-    }
+    set_result(error,
+               "cannot " + std::string(step) + " " + path.string() + ": " + std::strerror(code));
     return false;
 }
 
