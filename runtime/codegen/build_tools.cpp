@@ -87,15 +87,10 @@ bool take_toolchain(const fs::path& bin) {
 
 // In the folder itself, or in one right below it.
 bool resolve_toolchain_bin_under(const fs::path& folder) {
-    if (take_toolchain(folder / "bin")) {
-        return true;
-    }
-    for (const fs::path& path : folder_entries(folder)) {
-        if (path.filename().native()[0] != '.' && take_toolchain(path / "bin")) {
-            return true;
-        }
-    }
-    return false;
+    return take_toolchain(folder / "bin") ||
+           std::ranges::any_of(folder_entries(folder), [](const fs::path& path) {
+               return path.filename().native()[0] != '.' && take_toolchain(path / "bin");
+           });
 }
 
 bool find_in_data_homes() {
@@ -234,10 +229,8 @@ bool resolve_toolchain_bin() {
 bool host_portable_cmake_ready() {
     const char* named = environment_text("CMAKE");
     s.cmake = named && is_file(named) ? named : first_command({"cmake"});
-    if (s.cmake.empty() || !runs(s.cmake)) {
-        return false;
-    }
-    if (s.toolchain_bin.empty() && !resolve_toolchain_bin()) {
+    if (s.cmake.empty() || !runs(s.cmake) ||
+        (s.toolchain_bin.empty() && !resolve_toolchain_bin())) {
         return false;
     }
     const fs::path& bin = s.toolchain_bin;

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <map>
 #include <set>
@@ -49,15 +50,11 @@ PsxModOptionChanged option_changed_callback(const ModResolution::Plugin& plugin)
 // Calls `visit` for the plugins of one feature of the plan until it returns true.
 template <typename Visit>
 bool any_plugin_of(const char* package, const char* feature, Visit visit) {
-    if (!package || !feature || !plan_in_force()) {
-        return false;
-    }
-    for (const ModResolution::Plugin& plugin : runtime_mods().committed_plan.plugins) {
-        if (plugin.package == package && plugin.feature == feature && visit(plugin)) {
-            return true;
-        }
-    }
-    return false;
+    const auto is_it = [&](const ModResolution::Plugin& plugin) {
+        return plugin.package == package && plugin.feature == feature && visit(plugin);
+    };
+    return package && feature && plan_in_force() &&
+           std::ranges::any_of(runtime_mods().committed_plan.plugins, is_it);
 }
 
 std::map<std::pair<std::string, std::string>, TexturePackVerdict>& verdicts() {
