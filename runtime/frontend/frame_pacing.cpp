@@ -24,7 +24,6 @@
 #include "gpu/renderer.h"
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_backend.h"
 #include "settings/settings.h"
 #include "spu/smooth_mix.h"
 #include "support/environment.h"
@@ -251,10 +250,8 @@ int psx_display_timing_json(char* text, size_t size) {
         "\"spu_hq_correlation\":%.6f,\"spu_hq_level_ratio\":%.6f,\"spu_hq_gain\":%.6f,",
         mix.enabled, mix.proven, (unsigned long long)mix.reverts, double(mix.correlation),
         double(mix.level_ratio), double(mix.gain));
-    char swaps[2048];
-    gl_renderer_swap_timing_json(swaps, sizeof swaps);
-    json.format("\"fast_forward_target\":%.1f,\"fast_forward_toggle_mode\":%d,\"swaps\":{%s}",
-                manual_fast_forward_multiplier(), g_settings.hotkeys.fast_forward_mode, swaps);
+    json.format("\"fast_forward_target\":%.1f,\"fast_forward_toggle_mode\":%d",
+                manual_fast_forward_multiplier(), g_settings.hotkeys.fast_forward_mode);
     return int(json.length());
 }
 

@@ -32,7 +32,6 @@
 #include "input/pad_sampling.h"
 #include "input/psx_keybinds.h"
 #include "netplay/netplay.h"
-#include "render/gl/gl_backend.h"
 #include "settings/settings.h"
 #include "spu/audio_device.h"
 #include "state/rewind.h"
@@ -177,11 +176,7 @@ bool savestate_input_guard_active() {
 
 bool handle_common_event(const SDL_Event& event) {
     switch (event.type) {
-        case SDL_EVENT_WINDOW_CLOSE_REQUESTED:
-            if (!gl_renderer_present_thread_active()) {
-                return false;
-            }
-            [[fallthrough]];  // beside a hidden window, the game's is not the last one
+        case SDL_EVENT_WINDOW_CLOSE_REQUESTED:  // no other follows where a hidden window stays
         case SDL_EVENT_QUIT:
             if (psx_netplay_active()) {
                 netplay_soft_exit("sdl_window_close");

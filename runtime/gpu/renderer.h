@@ -54,7 +54,7 @@ struct Renderer {
 
 extern const Renderer SOFTWARE_RENDERER, OPENGL_RENDERER, VULKAN_RENDERER;
 
-// Settings and records number them so.
+// Settings and records number them so. Vulkan stays the last one: not every game offers it.
 inline constexpr const Renderer* RENDERERS[] = {&SOFTWARE_RENDERER, &OPENGL_RENDERER,
                                                 &VULKAN_RENDERER};
 enum { RENDERER_SOFTWARE, RENDERER_OPENGL, RENDERER_VULKAN, RENDERER_COUNT };

@@ -16,6 +16,7 @@
 #include "gpu/mdec.h"
 #include "gpu/renderer_table.h"
 #include "input/pad_protocol.h"
+#include "render/gl/gl_backend.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_scale_change.h"
@@ -104,6 +105,8 @@ void handle_video_set(const char* request, Reply& reply) {
 
 void handle_display_timing(const char*, Reply& reply) {
     reply.splice(text_from<size_t>(4096, psx_display_timing_json));
+    const std::string swaps = text_from<size_t>(2048, gl_renderer_swap_timing_json);
+    reply.add({{"swaps", json('{' + swaps + '}')}});
 }
 
 // ---- Dynamic resolution ----
