@@ -31,6 +31,10 @@ struct Override {
 
 std::vector<Override> s_overrides;
 
+auto find(uint32_t physical_address) {
+    return std::ranges::find(s_overrides, physical_address, &Override::address);
+}
+
 int add(const char* name, uint32_t address, FuncOverride function, const uint32_t* guards,
         int guard_count, bool of_package, int cycles) {
     address = psx_physical(address);
@@ -41,8 +45,7 @@ int add(const char* name, uint32_t address, FuncOverride function, const uint32_
     if (s_overrides.size() >= FUNC_OVERRIDES) {
         return FUNC_OVERRIDE_FULL;
     }
-    if (std::any_of(s_overrides.begin(), s_overrides.end(),
-                    [&](const Override& other) { return other.address == address; })) {
+    if (find(address) != s_overrides.end()) {
         return FUNC_OVERRIDE_EXISTS;
     }
     s_overrides.push_back({.name = name ? name : "",
@@ -79,9 +82,7 @@ bool is_original(const CPUState* cpu, uint32_t physical_address) {
 
 // The override may add or remove others, so nothing of the list is used after its call.
 int hook(CPUState* cpu, uint32_t physical_address) {
-    auto entry = std::find_if(
-        s_overrides.begin(), s_overrides.end(),
-        [=](const Override& candidate) { return candidate.address == physical_address; });
+    const auto entry = find(physical_address);
     if (entry == s_overrides.end()) {
         return 0;
     }
@@ -155,6 +156,10 @@ void func_override_install(void) {
         g_psx_func_override_groups |= uint64_t(1) << (entry.address >> 2 & 63);
     }
     dirty_ram_text_forget_answers();
+}
+
+int func_override_is_at(uint32_t address) {
+    return psx_func_may_be_overridden(address) && find(psx_physical(address)) != s_overrides.end();
 }
 
 void func_override_call_original(CPUState* cpu) {

@@ -38,6 +38,8 @@ int func_override_reset_package_armed(void);  // removes them all; returns how m
 
 void func_override_install(void);  // after adding: sets the hook, or clears it when there are none
 
+int func_override_is_at(uint32_t address);  // whether there is one, whatever its guards say
+
 // --- From inside an override ---
 
 void func_override_call_original(CPUState* cpu);  // the replaced function, once

@@ -27,6 +27,7 @@
 #include "guest/bios_backends.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
+#include "guest/function_overrides.h"
 #include "mods/mod_hooks.h"
 #include "support/environment.h"
 
@@ -223,8 +224,7 @@ std::array<Landing, 4096> s_landings;
 
 const Landing* known_landing(uint32_t target) {
     const Landing& landing = s_landings[(target >> 2) % s_landings.size()];
-    return landing.pc == target && landing.code_changes == g_code_changes &&
-                   !g_debug_server_running && !psx_func_may_be_overridden(target)
+    return landing.pc == target && landing.code_changes == g_code_changes && !g_debug_server_running
                ? &landing
                : nullptr;
 }
@@ -439,7 +439,7 @@ class Run {
         enter_page(target);
         const bool in_text = psx_game_address_in_text(target);
         if (from_text_ == in_text && overlay_loader_has_nothing_at(target) &&
-            !psx_mod_names_function(target)) {
+            !psx_mod_names_function(target) && !func_override_is_at(target)) {
             s_landings[(target >> 2) % s_landings.size()] = {target, g_code_changes, in_text,
                                                              page_is_dirty_};
         }

@@ -14,7 +14,6 @@
 #include "core/time/instruction_cache.h"
 #include "core/time/load_timing.h"
 #include "guest/compiled_code.h"
-#include "guest/dispatch_state.h"
 
 // Code between two branches always does the same work, and it takes the same time when four things
 // are the same: the loads that are under way at its begin (the scoreboard in CPUState), which of
@@ -82,7 +81,7 @@ struct Code {
 
 struct Place {
     uint32_t pc;
-    uint32_t seen;     // g_code_changes when its code was looked at; 0: there is no such place
+    uint32_t seen;     // g_code_changes when its code was looked at
     uint32_t came[2];  // and when the guest passed on to it [0] or landed there [1] and stayed here
     uint32_t apart;    // a bit for each word that turned out to be the interpreter's
     bool in_text;
@@ -99,7 +98,8 @@ struct {
 } s;
 Run s_runs[RUNS];
 Step s_steps[STEPS];
-Place s_places[PLACES];
+Place s_places[PLACES];       // from 1 on, in the order in which the guest came there
+uint16_t s_place_at[PLACES];  // which one begins at a hashed address; 0: none
 Board s_boards[BOARDS];
 Run* s_recent[4096];  // those that were looked for last, wherever they begin
 
@@ -115,8 +115,9 @@ bool is_full() {
 }
 
 void forget_everything() {
+    std::fill_n(s_places, s.places + 1, Place{});  // memory that was never needed stays unused
+    std::ranges::fill(s_place_at, uint16_t(0));
     s = {};
-    std::ranges::fill(s_places, Place{});
     std::ranges::fill(s_boards, NO_BOARD);
     std::ranges::fill(s_recent, &s_unknown);
     s.boards = 1;
@@ -254,15 +255,15 @@ void forget_runs(Place& place) {
 
 Place& place_at(uint32_t pc) {
     uint32_t i = (pc >> 2) % PLACES;
-    while (s_places[i].pc != pc && s_places[i].seen != 0) {
+    while (s_place_at[i] != 0 && s_places[s_place_at[i]].pc != pc) {
         i = (i + 1) % PLACES;
     }
-    Place& place = s_places[i];
+    if (s_place_at[i] == 0) {
+        s_place_at[i] = uint16_t(++s.places);
+        s_places[s.places].pc = pc;
+    }
+    Place& place = s_places[s_place_at[i]];
     if (PSX_UNLIKELY(place.seen != g_code_changes)) {
-        if (place.seen == 0) {
-            place.pc = pc;
-            s.places++;
-        }
         const Code code = take_apart(pc, place.apart);
         if (code != place.code) {
             forget_runs(place);
@@ -499,8 +500,7 @@ __attribute__((noinline)) Run* find_next(const Run& run, Exit& exit) {
         return &s_unknown;
     }
     Place& place = place_at(exit.pc);
-    if (place.came[run.branches] != g_code_changes || place.in_text != run.place->in_text ||
-        (run.branches && psx_func_may_be_overridden(exit.pc))) {
+    if (place.came[run.branches] != g_code_changes || place.in_text != run.place->in_text) {
         return &s_unknown;
     }
     exit.code_changes = g_code_changes;
@@ -632,8 +632,9 @@ Exit* jump_to(Run* run, uint32_t pc) {
     if (PSX_LIKELY(run->exits[0].pc == pc)) {
         return &run->exits[0];
     }
-    if (run->exits[1].pc != pc) {
-        run->exits[1] = {.next = &s_unknown, .pc = pc};
+    if (run->exits[1].pc != pc) {  // the last two targets are kept
+        run->exits[1] = std::exchange(run->exits[0], {.next = &s_unknown, .pc = pc});
+        return &run->exits[0];
     }
     return &run->exits[1];
 }
