@@ -26,6 +26,7 @@
 #include "mods/mod_hooks.h"
 #include "state/hooks.h"
 #include "support/assertions.h"
+#include "support/bytes.h"
 #include "support/checksums.h"
 
 namespace {
@@ -80,6 +81,7 @@ struct Checkpoint {
     uint8_t scratchpad[PSX_SCRATCHPAD_BYTES];
     uint32_t instruction_cache[PSX_ICACHE_SLOTS];
     uint32_t dirty_pages[CODE_PAGE_COUNT / 32];
+    uint32_t code_changes;
     CPUState cpu;
     uint32_t irq_status, irq_mask, cycles_since_vblank;
     TimersSnapshot timers;
@@ -88,6 +90,23 @@ struct Checkpoint {
     Nesting nesting;
     RenderPose pose;
 } s;
+
+// Code that the pass changed comes back by stores, of which everybody hears who remembers the code.
+void put_back_code() {
+    constexpr uint32_t PAGE = 1u << CODE_PAGE_SHIFT;
+    for (uint32_t page = 0; page < s.ram_size; page += PAGE) {
+        if (g_code_page_interest[page >> CODE_PAGE_SHIFT] == 0 ||
+            std::memcmp(g_psx_ram + page, s.ram.get() + page, PAGE) == 0) {
+            continue;
+        }
+        for (uint32_t at = page; at < page + PAGE; at += 4) {
+            const uint32_t before = load_le<uint32_t>(s.ram.get() + at);
+            if (load_le<uint32_t>(g_psx_ram + at) != before) {
+                code_coherence_note_store(at, before, 4);
+            }
+        }
+    }
+}
 
 }  // namespace
 
@@ -117,6 +136,7 @@ const char* pass_checkpoint_save(const CPUState& cpu, bool again) {
         s.nesting = Nesting::now();
         gte_render_pose_get(&s.pose);
     }
+    s.code_changes = g_code_changes;
     if (!gpu_pass_checkpoint_save()) {
         return "checkpoint_gpu";
     }
@@ -131,6 +151,9 @@ void pass_checkpoint_restore(CPUState& cpu) {
     interrupts_set_cycles_since_vblank(s.cycles_since_vblank);
     i_stat = s.irq_status;
     i_mask = s.irq_mask;
+    if (g_code_changes != s.code_changes) {
+        put_back_code();
+    }
     std::memcpy(g_psx_ram, s.ram.get(), s.ram_size);
     std::memcpy(g_psx_scratchpad, s.scratchpad, sizeof s.scratchpad);
     std::memcpy(g_psx_icache_tv, s.instruction_cache, sizeof s.instruction_cache);

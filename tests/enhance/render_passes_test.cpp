@@ -6,11 +6,14 @@
 #include <cmath>
 #include <vector>
 
+#include "core/code/ram_dispatch.h"
 #include "enhance/openxr.h"
 #include "enhance/pass_plan.h"
+#include "enhance/pass_run.h"
 #include "enhance/stereo_pairs.h"
 #include "gpu/vram_tiles.h"
 #include "render/gl/gl_passes.h"
+#include "support/console.h"
 
 namespace {
 
@@ -190,6 +193,30 @@ TEST(OpenXr, ChecksWhatModsHandOverAndRests) {
     input.struct_size = sizeof input;
     EXPECT_TRUE(psx_mod_openxr_input(&input));
     EXPECT_EQ(input.sequence, 1u);
+}
+
+// ---- The machine around a pass ----
+
+TEST(PassCheckpoint, CodeThatAPassChangedIsTheOldOneAgain) {
+    constexpr uint32_t CODE = 0x80100000, RETURN = 0x80000000, OLD = 1, NEW = 2;
+    CPUState cpu;
+    power_console_on(cpu);
+    const auto answer = [&] {
+        cpu.gpr[GPR_RA] = RETURN;
+        EXPECT_TRUE(dirty_ram_dispatch(&cpu, CODE, RETURN));
+        return cpu.gpr[GPR_V0];
+    };
+    const auto answer_with = [](uint32_t value) {
+        psx_write_word(CODE + 4, 0x24020000 | value);  // addiu v0, zero, value
+    };
+    psx_write_word(CODE, 0x03E00008);  // jr ra
+    answer_with(OLD);
+    EXPECT_EQ(answer(), OLD);
+    ASSERT_EQ(pass_checkpoint_save(cpu, false), nullptr);
+    answer_with(NEW);
+    EXPECT_EQ(answer(), NEW);
+    pass_checkpoint_restore(cpu);
+    EXPECT_EQ(answer(), OLD);
 }
 
 }  // namespace

@@ -340,7 +340,7 @@ class Run {
                               : StraightWay::SOMEHOW;
             landed_ = false;
             pc = moved ? cpu_->pc : next;
-            if (instructions_ >= GUARD_INSTRUCTIONS) {
+            if (moved && instructions_ >= GUARD_INSTRUCTIONS) {  // interrupts were looked for here
                 return yield(pc);
             }
         }
@@ -393,9 +393,6 @@ class Run {
         g_dirty_ram_guard_yields++;
         cpu_->pc = s.continuation_pc = pc;
         psx_note_function_left(cpu_, pc);
-        if (g_dirty_ram_insns_run - s.insns_at_pump >= LONG_RUN) {
-            dirty_ram_pump_boundary(cpu_, pc, PUMP_GUARD);
-        }
         return RunEnd::DISPATCH;
     }
 
