@@ -13,6 +13,7 @@
 #include "core/time/cycle_scale.h"
 #include "core/time/idle_skip.h"
 #include "frontend/frame_pacing.h"
+#include "frontend/host_services.h"
 #include "frontend/matches/session_control.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_ports.h"
@@ -117,6 +118,8 @@ std::optional<int> start_netplay(LaunchState& launch) {
         }
         return EXIT_FAILURE;
     }
+    // The others play on.
+    psx_host_pause_set_refuse_probe([](const char*) { return psx_netplay_active(); });
     apply_netplay_local_viewport_aspect(1);
     const char* transport = psx_netplay_transport_name();
     std::printf(

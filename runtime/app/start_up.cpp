@@ -9,7 +9,6 @@
 #include "app/stages.h"
 #include "codegen/setup_host.h"
 #include "debug/hooks.h"
-#include "frontend/host_services.h"
 #include "launcher/launcher.h"
 #include "support/details.h"
 #include "support/environment.h"
@@ -50,9 +49,6 @@ std::optional<int> announce_program(LaunchState& launch) {
                  BUILD_EXECUTION_KIND, build_fingerprint().c_str());
     std::fflush(stderr);
     launcher_boot_timing_mark("host:main_enter");
-
-    // In a match the others play on.
-    psx_host_pause_set_refuse_probe([](const char*) { return psx_netplay_active(); });
     return std::nullopt;
 }
 
