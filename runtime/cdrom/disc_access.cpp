@@ -5,7 +5,7 @@
 #include "cdrom/disc_image.h"
 #include "cdrom/sector_codes.h"
 #include "debug/hooks.h"
-#include "mods/mod_disc.h"
+#include "mods/disc_hooks.h"
 
 namespace {
 

@@ -30,7 +30,7 @@
 #include "guest/bios_backends.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "support/c_results.h"
 #include "support/environment.h"
 

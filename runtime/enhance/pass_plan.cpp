@@ -7,7 +7,7 @@
 
 #include "enhance/pass_run.h"
 #include "frontend/hooks.h"
-#include "mods/mod_options.h"
+#include "mods/hooks.h"
 #include "render/pass_hooks.h"
 
 namespace {

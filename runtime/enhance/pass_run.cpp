@@ -23,7 +23,7 @@
 #include "gpu/dma.h"
 #include "gpu/gpu_snapshot.h"
 #include "guest/dispatch_state.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "state/hooks.h"
 #include "support/assertions.h"
 #include "support/bytes.h"

@@ -8,7 +8,7 @@
 #include "debug/hooks.h"
 #include "gpu/gpu_registers.h"
 #include "input/serial_port.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "netplay/netplay.h"
 #include "state/rollback_hooks.h"
 

@@ -30,7 +30,7 @@
 #include "guest/dispatch_state.h"
 #include "guest/guest_console.h"
 #include "guest/unit_tables.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 
 // `length` bytes from `start`, with one comparison.
 static inline int in_range(uint32_t address, uint32_t start, uint32_t length) {

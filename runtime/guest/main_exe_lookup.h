@@ -19,7 +19,7 @@
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
 #include "guest/unit_tables.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 
 #define PSX_GAME_PAGE_SHIFT 11  // the text counts in pages of 2 KiB
 #define PSX_GAME_TEXT_PAGES \

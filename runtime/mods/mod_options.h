@@ -4,6 +4,7 @@
 
 #include <stdint.h>
 
+#include "mods/hooks.h"  // psx_mod_option_value
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
@@ -19,8 +20,6 @@ int psx_mod_feature_set_option(const char* package, const char* feature, const c
 // 1 applied, 0 not applied, -1 refused during a match.
 int psx_mod_set_option_live(const char* package, const char* feature, const char* option,
                             const char* value);
-int psx_mod_option_value(const char* package, const char* feature, const char* option, char* value,
-                         uint32_t capacity);
 int psx_mod_save_selection(void);
 
 // The running plugin has switched vsync off; the launcher tells the player which one.

@@ -7,7 +7,7 @@
 #include <string>
 #include <type_traits>
 
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "mods/plugin_registry.h"
 #include "mods/runtime_mods.h"
 

@@ -19,7 +19,7 @@
 #include "gpu/dma.h"
 #include "gpu/gpu_ports.h"
 #include "guest/bios_backends.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "mods/plugin_api.h"
 #include "mods/plugin_calls.h"
 #include "spu/mod_voices.h"

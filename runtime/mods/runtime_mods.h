@@ -1,6 +1,6 @@
 // The mods of this process: the catalog, the plan in force, and what plugins added to the disc. For
-// the files of this folder only; everybody else asks through mod_session.h, mod_disc.h and
-// mod_hooks.h. No lock: the launcher's commit and the emulation thread never run at once.
+// the files of this folder only; everybody else asks through mod_session.h, disc_hooks.h and
+// hooks.h. No lock: the launcher's commit and the emulation thread never run at once.
 #pragma once
 
 #include <cstdint>

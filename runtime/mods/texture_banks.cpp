@@ -10,8 +10,8 @@
 #include "core/memory/address_map.h"
 #include "core/memory/mod_memory.h"
 #include "core/time/frozen_time.h"
+#include "mods/hooks.h"
 #include "mods/mod_changes.h"
-#include "mods/mod_hooks.h"
 #include "mods/plugin_api.h"
 #include "render/hooks.h"
 

@@ -3,7 +3,7 @@
 
 #include "cdrom/disc_access.h"
 #include "mods/disc_files.h"
-#include "mods/mod_disc.h"
+#include "mods/disc_hooks.h"
 #include "mods/runtime_fixture.h"
 #include "support/bytes.h"
 #include "support/temporary_folder.h"

@@ -3,7 +3,7 @@
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
 #include "guest/bios_backends.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "mods/mod_options.h"
 #include "mods/runtime_fixture.h"
 #include "support/no_guest_units/no_bios.h"

@@ -18,7 +18,7 @@
 #include "frontend/hooks.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "state/hooks.h"
 #include "support/ascii.h"
 #include "support/environment.h"

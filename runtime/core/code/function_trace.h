@@ -8,7 +8,7 @@
 #include "core/time/cycles.h"
 #include "frontend/hooks.h"
 #include "guest/cpu_state.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN

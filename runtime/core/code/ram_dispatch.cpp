@@ -28,7 +28,7 @@
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
 #include "guest/function_overrides.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "support/environment.h"
 
 // A dispatch tries the compiled forms of its target, then interprets. The interpreted run goes on

@@ -15,7 +15,7 @@
 #include "gpu/dma.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 
 // A delivery does what the CPU does: Cause, EPC and SR change, and the guest goes on at its
 // handler. The check tells so in cpu->pc, upon which whoever checked leaves its code for the

@@ -23,7 +23,7 @@
 #include "core/time/unit_latency.h"
 #include "debug/hooks.h"
 #include "guest/compiled_code.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 
 // One table leads from an operation to the function that carries it out. It exists twice: plain,
 // and for instructions that hooks or precision tracking watch. What every instruction costs is

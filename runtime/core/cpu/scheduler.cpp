@@ -12,7 +12,7 @@
 #include "core/time/cycles.h"
 #include "core/time/frame_count.h"
 #include "guest/bios_backends.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "state/rollback_hooks.h"
 #include "support/assertions.h"
 

@@ -5,7 +5,7 @@
 #include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 #include "core/time/fast_path_gates.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 
 uint32_t g_psx_gcs_recip_q16 = 0x10000;
 uint32_t g_psx_gcs_frac;

@@ -5,7 +5,7 @@
 #include "debug/commands/command.h"
 #include "debug/hooks.h"
 #include "frontend/menus/savestate_menu.h"
-#include "mods/mod_hooks.h"
+#include "mods/hooks.h"
 #include "state/rewind.h"
 #include "support/image_file.h"
 

@@ -64,4 +64,8 @@ void mod_runtime_on_vblank(void);
 // 1 while plugin code runs that may only watch the game; everything that would change it refuses.
 int psx_mod_host_output_scope(void);
 
+// An option of an installed mod as the player has it: 1, or 0 for one that there is not.
+int psx_mod_option_value(const char* package, const char* feature, const char* option, char* value,
+                         uint32_t capacity);
+
 PSX_C_END
