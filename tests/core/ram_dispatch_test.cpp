@@ -13,6 +13,7 @@
 #include "core/cpu/interpreter.h"
 #include "debug/hooks.h"
 #include "guest/bios_backends.h"
+#include "guest/function_overrides.h"
 #include "mips_words.h"
 #include "support/no_guest_units/no_bios.h"
 
@@ -77,6 +78,29 @@ TEST_F(ModifiedRam, SingleInstructionsMayBeWatchedFromOneCallToTheNext) {
         EXPECT_EQ(stored(), (std::vector<uint32_t>{5, 10, 5}));
         EXPECT_EQ(stored(), (std::vector<uint32_t>{5, 10, 5}));
         psx_option_stores_set(nullptr, 0, nullptr);
+    }
+}
+
+TEST_F(ModifiedRam, LoopsReachReplacedFunctionsFromTheMomentTheyAreReplaced) {
+    put(CODE, {addiu(16, RA, 0), addiu(T0, 0, 9), jump(3, CALLEE), NOP, addiu(T0, T0, 0xFFFF),
+               bne(T0, 0, uint32_t(-4)), NOP, jr(16), NOP});
+    put(CALLEE, {jr(RA), addiu(V0, V0, 1)});
+    const auto sum = [&] {
+        cpu.gpr[V0] = 0;
+        cpu.gpr[GPR_RA] = RETURN;
+        psx_dispatch_call(&cpu, CODE, RETURN);
+        return cpu.gpr[V0];
+    };
+    const auto add_100 = [](CPUState* state) {
+        state->gpr[V0] += 100;
+        return 1;
+    };
+    for (int round = 0; round < 3; round++) {
+        EXPECT_EQ(sum(), 9u);
+        func_override_add_package("", CALLEE, add_100, nullptr, 0, 0);
+        func_override_install();
+        EXPECT_EQ(sum(), 900u);
+        func_override_reset_package_armed();
     }
 }
 

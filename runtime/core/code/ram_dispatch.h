@@ -49,7 +49,6 @@ enum {
     PUMP_TRANSFER = 1,    // at the target of a branch or jump
     PUMP_RETURN = 2,      // back at the address that the caller waits for
     PUMP_CLEAN_CODE = 3,  // where compiled code takes over
-    PUMP_GUARD = 4,       // a run became too long
     PUMP_AFTER_CALL = 5,
     PUMP_LONG_RUN = 6,
     PUMP_SLICE = 7
