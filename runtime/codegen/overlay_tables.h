@@ -16,7 +16,6 @@
 
 #include "codegen/overlay_cache.h"
 #include "codegen/overlay_manifest.h"
-#include "core/code/code_coherence.h"
 #include "core/memory/address_map.h"
 #include "guest/compiled_code.h"
 

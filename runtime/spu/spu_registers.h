@@ -5,7 +5,7 @@
 
 #include <stdint.h>
 
-enum { SPU_RAM_BYTES = 0x80000 };
+#include "spu/spu_tables.h"
 
 void spu_init(void);
 

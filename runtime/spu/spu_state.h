@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "spu/spu_registers.h"
+#include "spu/spu_tables.h"
 #include "spu/stereo_ring.h"
 
 inline constexpr uint32_t SPU_CONSOLE_VOICES = 24;

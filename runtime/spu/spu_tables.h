@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdint>
 
+enum { SPU_RAM_BYTES = 0x80000 };
+
 // Weights of four neighbouring samples, oldest first; together they make about 1.0 in 1/32768.
 struct SpuInterpolation {
     int16_t weights[4];

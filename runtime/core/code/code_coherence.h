@@ -7,18 +7,10 @@
 
 #include <stdint.h>
 
+#include "core/memory/address_map.h"
 #include "support/c_linkage.h"
 
 PSX_C_BEGIN
-
-#define CODE_PAGE_SHIFT 12
-#define CODE_PAGE_COUNT 2048u  // 4 KiB pages of the 8 MiB RAM space
-
-// Guest code in RAM as address and length in bytes.
-typedef struct PsxCodeRange {
-    uint32_t address;
-    uint32_t length;
-} PsxCodeRange;
 
 // --- The store path ---
 

@@ -20,6 +20,16 @@
 
 #define PSX_BIOS_ROM_BYTES 0x80000u
 
+// Changes of guest code are noted by pages of 4 KiB.
+#define CODE_PAGE_SHIFT 12
+#define CODE_PAGE_COUNT 2048u  // in PSX_RAM_CAPACITY
+
+// Guest code in RAM as address and length in bytes.
+typedef struct PsxCodeRange {
+    uint32_t address;
+    uint32_t length;
+} PsxCodeRange;
+
 // The address in the lowest segment.
 static inline uint32_t psx_physical(uint32_t address) {
     return address & 0x1FFFFFFFu;
