@@ -65,7 +65,7 @@ const PadLayout N64_PAD_LAYOUT = {
     [] { return new_file(N64_PAD_LAYOUT, "; Keys of the keyboard are not in this file.\n"); }};
 
 int snes_row_of_page(int row) {
-    constexpr int ROWS[] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4};
+    static constexpr int ROWS[] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4};
     return row >= 0 && size_t(row) < std::size(ROWS) ? ROWS[row] : -1;
 }
 

@@ -21,11 +21,11 @@ std::string settings_pad_button_label(int button) {
     struct Name {
         std::string_view sdl, ours;
     };
-    constexpr Name NAMES[] = {{"back", "select"},
-                              {"leftstick", "l3"},
-                              {"rightstick", "r3"},
-                              {"leftshoulder", "l1"},
-                              {"rightshoulder", "r1"}};
+    static constexpr Name NAMES[] = {{"back", "select"},
+                                     {"leftstick", "l3"},
+                                     {"rightstick", "r3"},
+                                     {"leftshoulder", "l1"},
+                                     {"rightshoulder", "r1"}};
     const char* text = SDL_GetGamepadStringForButton(static_cast<SDL_GamepadButton>(button));
     const std::string_view name = text ? text : "button";
     for (const Name& entry : NAMES) {

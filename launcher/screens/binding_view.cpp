@@ -71,7 +71,7 @@ std::string readable_source(const std::string& name) {
         std::string_view file;
         const char* shown;
     };
-    constexpr Name NAMES[] = {
+    static constexpr Name NAMES[] = {
         {"a", "A"},
         {"b", "B"},
         {"x", "X"},

@@ -95,7 +95,7 @@ void draw_battery_save(LauncherModel& m) {
 // ---- Paks --------------------------------------------------------------------------------------
 
 void draw_cartridge(ImVec2 at, float size, int color) {
-    constexpr ThemeColor COLORS[] = {
+    static constexpr ThemeColor COLORS[] = {
         {0.45f, 0.48f, 0.55f}, {0.80f, 0.22f, 0.20f}, {0.22f, 0.42f, 0.85f},
         {0.92f, 0.76f, 0.24f}, {0.28f, 0.68f, 0.36f},
     };

@@ -114,7 +114,7 @@ void draw_pad_modes(LauncherModel& m, int player) {
     if (!m.game.pad_modes_offered || !m.game.analog_pads_allowed) {
         return;
     }
-    constexpr LauncherPadMode USUAL[] = {{ANALOG, "Analog", 24}, {DIGITAL, "D-Pad", 24}};
+    static constexpr LauncherPadMode USUAL[] = {{ANALOG, "Analog", 24}, {DIGITAL, "D-Pad", 24}};
     const bool own = !m.profile->pad_modes.empty();
     const std::span<const LauncherPadMode> modes = own ? m.profile->pad_modes : USUAL;
     const bool keyboard = m.settings.player_source[player] == LAUNCHER_SOURCE_KEYBOARD;

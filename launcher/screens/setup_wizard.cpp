@@ -27,13 +27,13 @@ SystemKind system_kind(const LauncherModel& m) {
         std::string_view word;
         SystemKind kind;
     };
-    constexpr Word WORDS[] = {{"playstation", SystemKind::PLAYSTATION},
-                              {"psx", SystemKind::PLAYSTATION},
-                              {"ps1", SystemKind::PLAYSTATION},
-                              {"game boy advance", SystemKind::GBA},
-                              {"gba", SystemKind::GBA},
-                              {"super nintendo", SystemKind::SNES},
-                              {"snes", SystemKind::SNES}};
+    static constexpr Word WORDS[] = {{"playstation", SystemKind::PLAYSTATION},
+                                     {"psx", SystemKind::PLAYSTATION},
+                                     {"ps1", SystemKind::PLAYSTATION},
+                                     {"game boy advance", SystemKind::GBA},
+                                     {"gba", SystemKind::GBA},
+                                     {"super nintendo", SystemKind::SNES},
+                                     {"snes", SystemKind::SNES}};
     const std::string name = ascii_lower(m.game.system_name ? m.game.system_name : "");
     const auto found = std::ranges::find_if(
         WORDS, [&](const Word& entry) { return name.find(entry.word) != std::string::npos; });

@@ -130,7 +130,7 @@ void show_gamepad(bool on) {
     struct Button {
         int button, input;
     };
-    constexpr Button BUTTONS[] = {
+    static constexpr Button BUTTONS[] = {
         {SDL_GAMEPAD_BUTTON_SOUTH, ImGuiNavInput_Activate},
         {SDL_GAMEPAD_BUTTON_EAST, ImGuiNavInput_Cancel},
         {SDL_GAMEPAD_BUTTON_NORTH, ImGuiNavInput_Input},
@@ -205,7 +205,7 @@ void show_gamepad(bool on) {
         int button;
         ImGuiKey key;
     };
-    constexpr Button BUTTONS[] = {
+    static constexpr Button BUTTONS[] = {
         {SDL_GAMEPAD_BUTTON_SOUTH, ImGuiKey_GamepadFaceDown},
         {SDL_GAMEPAD_BUTTON_EAST, ImGuiKey_GamepadFaceRight},
         {SDL_GAMEPAD_BUTTON_NORTH, ImGuiKey_GamepadFaceUp},

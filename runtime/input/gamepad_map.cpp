@@ -136,8 +136,8 @@ bool is_one_of(std::string_view word, std::span<const std::string_view> words) {
 
 // Nothing when the word means neither on nor off.
 std::optional<bool> parse_switch(std::string_view word) {
-    constexpr std::string_view ON[] = {"1", "on", "yes", "true"},
-                               OFF[] = {"0", "no", "off", "false"};
+    static constexpr std::string_view ON[] = {"1", "on", "yes", "true"},
+                                      OFF[] = {"0", "no", "off", "false"};
     const bool on = is_one_of(word, ON);
     return on || is_one_of(word, OFF) ? std::optional(on) : std::nullopt;
 }

@@ -140,7 +140,7 @@ void feed_back(int from_key, int from_x, int from_y, int to_x, int to_y, int w, 
             const uint32_t limits = uint32_t(across - 1) << 16 | uint32_t(down - 1) << 24;
             HwVertex vertices[6];
             for (int i = 0; i < 6; ++i) {
-                constexpr int PLACES[6] = {0, 1, 2, 1, 2, 3};
+                static constexpr int PLACES[6] = {0, 1, 2, 1, 2, 3};
                 const float u = float((PLACES[i] & 1) * across), v = float((PLACES[i] >> 1) * down);
                 vertices[i] = {float(to_x + x) + u,
                                float(to_y + y) + v,

@@ -130,7 +130,7 @@ MovieMatch match_movie_frame(const MovieIndex& movie, const MovieFrame& frame, i
             return {};
         }
     }
-    constexpr int OFFSETS[] = {0, -8, 8, -16, 16, -4, 4};
+    static constexpr int OFFSETS[] = {0, -8, 8, -16, 16, -4, 4};
     constexpr uint32_t GOOD = 5, HOPELESS = 27;
     MovieMatch best;
     for (int i = 0; i < tries; ++i) {

@@ -345,7 +345,8 @@ int place(const OpenXrSurface& surface, const OpenXrStats& headset, int eye,
     if (!(left < right) || !(bottom < top) || !find_sides(surface, headset, sides)) {
         return 0;
     }
-    constexpr float ACROSS[CORNERS] = {-1, 1, -1, 1, 1, -1}, UP[CORNERS] = {1, 1, -1, 1, -1, -1};
+    static constexpr float ACROSS[CORNERS] = {-1, 1, -1, 1, 1, -1},
+                           UP[CORNERS] = {1, 1, -1, 1, -1, -1};
     for (int i = 0; i < CORNERS; ++i) {
         const Vector corner =
             Vector(surface.position_m) + sides.right * ACROSS[i] + sides.up * UP[i];

@@ -641,8 +641,8 @@ VkPipeline vk_make_pipeline(const VulkanPipelineOptions& options) {
         .sType = VK_STRUCTURE_TYPE_PIPELINE_COLOR_BLEND_STATE_CREATE_INFO,
         .attachmentCount = options.colors ? 1u : 0u,
         .pAttachments = &blending};
-    constexpr VkDynamicState DYNAMIC_STATES[2] = {VK_DYNAMIC_STATE_VIEWPORT,
-                                                  VK_DYNAMIC_STATE_SCISSOR};
+    static constexpr VkDynamicState DYNAMIC_STATES[2] = {VK_DYNAMIC_STATE_VIEWPORT,
+                                                         VK_DYNAMIC_STATE_SCISSOR};
     const VkPipelineDynamicStateCreateInfo dynamic = {
         .sType = VK_STRUCTURE_TYPE_PIPELINE_DYNAMIC_STATE_CREATE_INFO,
         .dynamicStateCount = 2,
