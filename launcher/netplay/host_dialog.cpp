@@ -12,8 +12,8 @@ namespace {
 constexpr float PORT_WIDTH = 120;
 
 void draw_kind(LauncherModel& m) {
-    constexpr const char* KINDS[] = {"Standard — 1 console, 2 players",
-                                     "PSX-Link — 2 consoles, 4 players"};
+    static constexpr const char* KINDS[] = {"Standard — 1 console, 2 players",
+                                            "PSX-Link — 2 consoles, 4 players"};
     const int kind = lobby_ask(m, &LobbyHost::lobby_kind, 0) == 1;
     field_caption("Lobby Type");
     combo("##host_lobby_kind", KINDS[kind], content_width(), [&] {

@@ -208,7 +208,7 @@ void draw_mouse(LauncherModel& m) {
     if (checkbox("Invert Y", m.settings.mouse_invert_y)) {
         launcher_model_toggle_mouse_invert_y(m);
     }
-    constexpr const char* CLICKS[] = {"Left click", "Right click", "Middle click"};
+    static constexpr const char* CLICKS[] = {"Left click", "Right click", "Middle click"};
     for (int click = 0; click < 3; click++) {
         ImGui::PushID(click);
         ImGui::AlignTextToFramePadding();

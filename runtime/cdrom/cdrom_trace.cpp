@@ -352,7 +352,7 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
     if (!buffer || size == 0) {
         return 0;
     }
-    constexpr uint64_t LATE_LIMITS[] = {0, 64, 1024, 5000, UINT64_MAX};
+    static constexpr uint64_t LATE_LIMITS[] = {0, 64, 1024, 5000, UINT64_MAX};
     const uint64_t records = timing_ring.total() - window.first_record;
     const uint64_t dropped = records - std::min<uint64_t>(records, timing_ring.CAPACITY);
     uint64_t data = 0, early = 0, taken_by_dma = 0, lost = 0, deferred = 0, overdue = 0;

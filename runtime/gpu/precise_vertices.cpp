@@ -411,8 +411,8 @@ bool is_cut_off(uint32_t word, const PgxpProjection& place) {
 // Of extra render passes, for textured polygons: how many there were and were drawn here, and which
 // corner it was whose place nobody knew.
 void count_missing_corner(int corner) {
-    constexpr const char* NAMES[] = {"vr.projective.miss0", "vr.projective.miss1",
-                                     "vr.projective.miss2"};
+    static constexpr const char* NAMES[] = {"vr.projective.miss0", "vr.projective.miss1",
+                                            "vr.projective.miss2"};
     psx_mod_counter_add(NAMES[std::min(corner, 2)], 1);
 }
 

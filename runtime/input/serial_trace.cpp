@@ -231,7 +231,8 @@ void SioIrqEntry::list_fields(uint64_t number, JsonObject& to) const {
 }
 
 void SioHandoffEntry::list_fields(uint64_t, JsonObject& to) const {
-    constexpr const char* KINDS[] = {"?", "probe_abort", "b7_set", "b7_clear", "tx", "card_ack"};
+    static constexpr const char* KINDS[] = {"?",        "probe_abort", "b7_set",
+                                            "b7_clear", "tx",          "card_ack"};
     to.add({{"kind", kind < std::size(KINDS) ? KINDS[kind] : "?"},
             {"byte", hex(byte, 2)},
             {"imask", hex(i_mask, 3)},
@@ -244,8 +245,9 @@ void SioHandoffEntry::list_fields(uint64_t, JsonObject& to) const {
 }
 
 void SioCardTransfer::list_fields(uint64_t number, JsonObject& to) const {
-    constexpr const char* ENDS[] = {"open",       "success",       "abort_reselect", "abort_reset",
-                                    "abort_slot", "abort_bad_cmd", "abort_other"};
+    static constexpr const char* ENDS[] = {"open",        "success",    "abort_reselect",
+                                           "abort_reset", "abort_slot", "abort_bad_cmd",
+                                           "abort_other"};
     const size_t kept = std::min<size_t>(bytes, SIO_CARD_TRANSFER_BYTES);
     to.add({{"txn_seq", number},
             {"slot", slot},

@@ -211,7 +211,7 @@ bool mod_channel_from_name(std::string_view name, ModChannel& channel) {
 }
 
 const char* mod_patch_target_name(ModPatchTarget target) {
-    constexpr const char* NAMES[] = {"main_exe", "disc_raw", "disc_user"};
+    static constexpr const char* NAMES[] = {"main_exe", "disc_raw", "disc_user"};
     return NAMES[size_t(target)];
 }
 

@@ -273,7 +273,7 @@ HubMapError psx_ice_hub_map_seats(const HubSeats& seats, std::span<const int> co
 }
 
 const char* psx_ice_hub_map_error_text(int error) {
-    constexpr const char* TEXTS[] = {
+    static constexpr const char* TEXTS[] = {
         "ok", "bad arguments", "a connected seat holds no session slot",
         "two connections for one seat", "a session slot has no connection"};
     return error >= 0 && error < int(std::size(TEXTS)) ? TEXTS[error] : "unknown";

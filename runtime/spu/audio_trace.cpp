@@ -168,8 +168,9 @@ const AudioEventRing& audio_trace_events_get() {
 }
 
 void AudioEvent::list_fields(uint64_t number, JsonObject& to) const {
-    constexpr const char* KINDS[] = {"?",      "REG",     "RENDER", "SKIP",    "UNDERRUN", "MUTE",
-                                     "UNMUTE", "CD_PUSH", "DMA",    "XA_ZERO", "SINK_DROP"};
+    static constexpr const char* KINDS[] = {"?",        "REG",     "RENDER",   "SKIP",
+                                            "UNDERRUN", "MUTE",    "UNMUTE",   "CD_PUSH",
+                                            "DMA",      "XA_ZERO", "SINK_DROP"};
     to.add({{"seq", number},
             {"smp", mixed_frames},
             {"frame", frame},

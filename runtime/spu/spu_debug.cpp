@@ -39,7 +39,7 @@ void spu_record_event(uint32_t kind, uint32_t voice, uint32_t address) {
 }
 
 void SpuEvent::list_fields(uint64_t number, JsonObject& to) const {
-    constexpr const char* KINDS[] = {"?", "KEYON", "KEYOFF", "END_STOP", "END_LOOP", "IRQ"};
+    static constexpr const char* KINDS[] = {"?", "KEYON", "KEYOFF", "END_STOP", "END_LOOP", "IRQ"};
     to.add({{"seq", number},
             {"frame", frame},
             {"kind", kind < std::size(KINDS) ? KINDS[kind] : "?"},

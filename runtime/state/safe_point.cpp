@@ -54,7 +54,7 @@ uint32_t find_resume_pc(const CPUState& cpu, uint32_t hint) {
 }  // namespace
 
 bool is_resume_pc(uint32_t pc) {
-    constexpr uint32_t EXCEPTION_VECTORS[] = {0x80000000, 0x80000080, 0xBFC00180};
+    static constexpr uint32_t EXCEPTION_VECTORS[] = {0x80000000, 0x80000080, 0xBFC00180};
     const uint32_t segment = pc & 0xE0000000;
     const uint32_t phys = psx_physical(pc);
     const bool has_segment = segment == 0 || segment == 0x80000000 || segment == 0xA0000000;

@@ -79,9 +79,9 @@ class RandomPad {
     }
 
     uint16_t next_buttons() {
-        constexpr uint16_t BUTTONS[] = {BUTTON_UP,       BUTTON_DOWN,   BUTTON_LEFT,  BUTTON_RIGHT,
-                                        BUTTON_TRIANGLE, BUTTON_CIRCLE, BUTTON_CROSS, BUTTON_SQUARE,
-                                        BUTTON_L1,       BUTTON_R1,     BUTTON_L2,    BUTTON_R2};
+        static constexpr uint16_t BUTTONS[] = {
+            BUTTON_UP,    BUTTON_DOWN,   BUTTON_LEFT, BUTTON_RIGHT, BUTTON_TRIANGLE, BUTTON_CIRCLE,
+            BUTTON_CROSS, BUTTON_SQUARE, BUTTON_L1,   BUTTON_R1,    BUTTON_L2,       BUTTON_R2};
         uint32_t random = step(seed_);
         if (random % 100 >= percent_) {
             seed_ = step(random);

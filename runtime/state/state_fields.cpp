@@ -34,8 +34,8 @@ StateView view_device(uint32_t section) {
 }
 
 std::vector<StateView> view_devices(const CPUState& cpu) {
-    constexpr uint32_t MEMORIES[] = {SECTION_RAM, SECTION_VRAM, SECTION_SPU_RAM, SECTION_MOD_MEMORY,
-                                     SECTION_PLUGINS};
+    static constexpr uint32_t MEMORIES[] = {SECTION_RAM, SECTION_VRAM, SECTION_SPU_RAM,
+                                            SECTION_MOD_MEMORY, SECTION_PLUGINS};
     std::vector<StateView> views;
     for (const StateSection& section : state_sections()) {
         if (std::ranges::find(MEMORIES, section.id) == std::end(MEMORIES)) {

@@ -215,7 +215,7 @@ uint32_t gte_projection_distance(uint32_t console) {
 // ---- Another eye ----
 
 void gte_render_pose_set(const RenderPose* pose) {
-    constexpr int32_t NONE[9] = {4096, 0, 0, 0, 4096, 0, 0, 0, 4096};
+    static constexpr int32_t NONE[9] = {4096, 0, 0, 0, 4096, 0, 0, 0, 4096};
     eye.pose = *pose;
     eye.turns = pose->struct_size && std::memcmp(pose->rotation, NONE, sizeof NONE) != 0;
     eye.moves = pose->translation[0] || pose->translation[1] || pose->translation[2];

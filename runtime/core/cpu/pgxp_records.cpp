@@ -62,7 +62,7 @@ void PgxpStoreRecord::list_fields(uint64_t number, JsonObject& to) const {
 }
 
 void PgxpWordMiss::list_fields(uint64_t number, JsonObject& to) const {
-    constexpr const char* REASONS[] = {"?", "untracked", "mismatch", "partial", "no_z"};
+    static constexpr const char* REASONS[] = {"?", "untracked", "mismatch", "partial", "no_z"};
     to.add({{"seq", number},
             {"addr", hex(address)},
             {"packet", hex(packet)},

@@ -110,7 +110,7 @@ void list_events(const char* request, Reply& reply, const Ring& ring, int most) 
 // ---- The way to the host ----
 
 void handle_audio_stats(const char*, Reply& reply) {
-    constexpr const char* TAPS[] = {"spu_out", "cd_in", "host"};
+    static constexpr const char* TAPS[] = {"spu_out", "cd_in", "host"};
     AudioTraceStats s;
     audio_trace_get_stats(&s);
     AudioOutputStats out = {.legacy = true, .host_rate = 44100};

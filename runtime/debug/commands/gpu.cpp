@@ -181,7 +181,7 @@ void handle_gpu_timeline(const char* request, Reply& reply) {
 }
 
 void handle_present_ring(const char* request, Reply& reply) {
-    constexpr const char* KINDS[] = {"blank", "native43", "wide", "canonical"};
+    static constexpr const char* KINDS[] = {"blank", "native43", "wide", "canonical"};
     const PresentRing& ring = present_ring_get();
     reply.add({{"total", ring.total()}});
     ReplyList events(reply, "events");

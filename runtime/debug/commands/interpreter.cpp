@@ -252,10 +252,10 @@ struct {
 
 // All 0: nothing was caught.
 std::string no_registers() {
-    constexpr const char* NAMES[] = {"zero", "at", "v0", "v1", "a0", "a1", "a2", "a3",
-                                     "t0",   "t1", "t2", "t3", "t4", "t5", "t6", "t7",
-                                     "s0",   "s1", "s2", "s3", "s4", "s5", "s6", "s7",
-                                     "t8",   "t9", "k0", "k1", "gp", "sp", "fp", "ra"};
+    static constexpr const char* NAMES[] = {"zero", "at", "v0", "v1", "a0", "a1", "a2", "a3",
+                                            "t0",   "t1", "t2", "t3", "t4", "t5", "t6", "t7",
+                                            "s0",   "s1", "s2", "s3", "s4", "s5", "s6", "s7",
+                                            "t8",   "t9", "k0", "k1", "gp", "sp", "fp", "ra"};
     Reply registers;
     for (const char* name : NAMES) {
         registers.add({{name, hex(0)}});

@@ -145,9 +145,9 @@ void handle_irqctx_ring(const char* request, Reply& reply) {
 }
 
 void handle_irq_exc_stats(const char*, Reply& reply) {
-    constexpr const char* SOURCES[EXC_SOURCES] = {"vblank", "gpu",  "cdrom",    "dma",
-                                                  "tmr0",   "tmr1", "tmr2",     "sio0",
-                                                  "sio1",   "spu",  "lightpen", "sw"};
+    static constexpr const char* SOURCES[EXC_SOURCES] = {"vblank", "gpu",  "cdrom",    "dma",
+                                                         "tmr0",   "tmr1", "tmr2",     "sio0",
+                                                         "sio1",   "spu",  "lightpen", "sw"};
     reply.add({{"cycle", psx_get_cycle_count()},
                {"frame", s_frame_count},
                {"deliveries", g_irqctx_ring.total()},

@@ -55,7 +55,7 @@ void handle_sio_arm_audit(const char*, Reply& reply) {
 }
 
 void handle_pace_state(const char*, Reply& reply) {
-    constexpr const char* OWNERS[] = {"none", "card", "pad", "unknown"};
+    static constexpr const char* OWNERS[] = {"none", "card", "pad", "unknown"};
     constexpr int QUANTUM_CYCLES = 64;
     const StateView port = view_device(SECTION_SERIAL_PORT);
     const SioCounters& c = g_sio_counters;
