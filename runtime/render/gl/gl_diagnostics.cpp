@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/time/frame_count.h"
+#include "gpu/gpu_ports.h"
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_device.h"
 #include "render/gl/gl_show.h"
