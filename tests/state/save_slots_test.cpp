@@ -1,5 +1,7 @@
 #include "state/save_slots.h"
 
+#include <gmock/gmock.h>
+
 #include "core/cpu/exceptions.h"
 #include "state/machine_fixture.h"
 #include "support/bytes.h"
