@@ -1,7 +1,7 @@
 // Times the stages of one stereo or extra-view frame and notes what became of it. The pair renderer
 // opens a record, feeds it and commits it; mods add stage times and notes. From
 // psx_frame_trace_add on, every call does nothing while no record is open.
-// debug/frame_trace_export.h reads the records. Emulation thread only.
+// The functions at the end read the records. Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -81,7 +81,7 @@ void psx_frame_trace_commit(void);
 
 // ---- Reading the records ----
 //
-// Reads the records of debug/frame_trace.h, and writes them as JSON, as a table, or as a trace that
+// Reads the records, and writes them as JSON, as a table, or as a trace that
 // Chrome's viewer shows. Emulation thread only.
 
 typedef struct FrameTraceRecord {
