@@ -40,14 +40,6 @@ Instruction instruction_at(uint32_t place) {
     return {fetch_word(place), place};
 }
 
-bool is_load(const Instruction& in) {
-    return in.operation() >= Operation::LB && in.operation() <= Operation::LWR;
-}
-
-uint32_t target_register(const Instruction& in) {
-    return is_load(in) ? in.rt() : written_register(in);
-}
-
 // The one conditional branch to `target`; nothing when there are several.
 std::optional<uint32_t> branch_to(uint32_t target, uint32_t first, uint32_t end) {
     std::optional<uint32_t> found;
@@ -82,7 +74,7 @@ std::optional<Instruction> writer_of(uint32_t reg, uint32_t first, uint32_t end)
             continue;
         }
         const Instruction in = instruction_at(place);
-        if (target_register(in) == reg) {
+        if (result_register(in) == reg) {
             return in;
         }
         const bool calls = in.operation() == Operation::JAL || in.operation() == Operation::JALR;
@@ -141,7 +133,7 @@ bool follows_camera(uint32_t reg, uint32_t first, uint32_t end, int depth = 8) {
     if (operation == Operation::ADDU || operation == Operation::OR) {
         return source(in->rs()) || source(in->rt());
     }
-    return (is_load(*in) || operation == Operation::SUBU) && source(in->rs());
+    return (in->is_load() || operation == Operation::SUBU) && source(in->rs());
 }
 
 bool divides_camera(const Instruction& product, uint32_t start) {
@@ -196,7 +188,7 @@ bool find_uses(const Instruction& quotient, Use (&uses)[2]) {
         }
         const bool adds = operation == Operation::ADDU || operation == Operation::OR;
         const bool reads = in.rs() == reg || (adds && in.rt() == reg);
-        if (is_load(in) && reads) {
+        if (in.is_load() && reads) {
             uses[count++] = {place, int32_t(in.signed_immediate())};
         } else if (adds && reads && (in.rs() == 0 || in.rt() == 0)) {
             uses[count++] = {place, 0};
@@ -204,7 +196,7 @@ bool find_uses(const Instruction& quotient, Use (&uses)[2]) {
             reg = in.rd();  // a table begins there
             continue;
         }
-        if (target_register(in) == reg) {
+        if (result_register(in) == reg) {
             break;
         }
     }

@@ -99,6 +99,7 @@ class Instruction {
         return ((pc() + 4) & 0xF0000000u) | ((word & 0x03FFFFFFu) << 2);
     }
 
+    bool is_load() const { return operation() >= Operation::LB && operation() <= Operation::LWR; }
     bool transfers_control() const {
         return (opcode() >= 1 && opcode() <= 7) || (opcode() == 0 && (word & 0x3E) == 8);
     }
@@ -157,6 +158,11 @@ inline uint32_t written_register(const Instruction& in) {
                    : operation >= Operation::ADDI && operation <= Operation::LUI ? in.rt()
                                                                                  : 0;
     }
+}
+
+// The register that gets the result, of a load after its delay; 0: none.
+inline uint32_t result_register(const Instruction& in) {
+    return in.is_load() ? in.rt() : written_register(in);
 }
 
 // The registers with these roles, a bit for each; `roles` without ROLE_BY_FORM.

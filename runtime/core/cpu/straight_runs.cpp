@@ -161,10 +161,6 @@ bool leads_away(Instruction in) {
     }
 }
 
-bool is_load(Instruction in) {
-    return in.operation() >= Operation::LB && in.operation() <= Operation::LWR;
-}
-
 bool reads_gte(Instruction in) {
     constexpr uint32_t MOVE_FROM = 0, CONTROL_FROM = 2;
     return in.operation() == Operation::COP2 && (in.rs() == MOVE_FROM || in.rs() == CONTROL_FROM);
@@ -173,10 +169,6 @@ bool reads_gte(Instruction in) {
 bool commands_gte(Instruction in) {
     constexpr uint32_t COMMAND = 16;
     return in.operation() == Operation::COP2 && in.rs() >= COMMAND;
-}
-
-uint32_t result_register(Instruction in) {
-    return is_load(in) ? in.rt() : written_register(in);
 }
 
 // Only writes register 0, which keeps its value.
@@ -190,7 +182,7 @@ bool does_nothing(Instruction in) {
 
 // What a step can do, most of the time. A register 0 that is loaded has to stay 0.
 bool is_ordinary(Instruction in) {
-    const bool loads = is_load(in) || reads_gte(in) || in.operation() == Operation::MFHI ||
+    const bool loads = in.is_load() || reads_gte(in) || in.operation() == Operation::MFHI ||
                        in.operation() == Operation::MFLO;
     return make_step(in, false).work && !(loads && result_register(in) == 0);
 }
@@ -299,7 +291,7 @@ class Meter {
         }
         const uint32_t cycle = cycles() + !covered();
         const uint32_t address = near ? PSX_SCRATCHPAD_BASE : 0;
-        if (is_load(in)) {
+        if (in.is_load()) {
             psx_cyc_load_timing(&cpu_, address, 4, in.rt(), 1u << in.rs());
             return cycle;
         }
