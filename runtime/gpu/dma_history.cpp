@@ -63,6 +63,9 @@ void DmaTraceEntry::list_fields(uint64_t number, JsonObject& to) const {
 
 void DmaCdromEntry::list_fields(uint64_t number, JsonObject& to) const {
     const uint32_t kept = std::min<uint32_t>(moved, DMA_KEPT_WORDS);
+    uint32_t last[DMA_KEPT_WORDS];  // the newest at the end
+    std::rotate_copy(last_words, last_words + (moved > kept ? moved % kept : 0), last_words + kept,
+                     last);
     to.add({{"seq", number},
             {"frame_start", start.frame},
             {"frame_end", end.frame},
@@ -86,7 +89,7 @@ void DmaCdromEntry::list_fields(uint64_t number, JsonObject& to) const {
             {"sector_available_end", end.data_waits},
             {"completed", completed},
             {"first_words", hex_words(first_words, kept)},
-            {"last_words", hex_words(last_words, kept)}});
+            {"last_words", hex_words(last, kept)}});
 }
 
 void DmaHoldEntry::list_fields(uint64_t number, JsonObject& to) const {

@@ -163,6 +163,9 @@ void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count) 
         Gp0Record record = {.source = source,
                             .ordering_table = gp0_ot_rank,
                             .word_count = count,
+                            .mixing = {0xE1000000 | gpu.texpage() | gpu.dither_enabled << 9 |
+                                           gpu.draw_to_display << 10,
+                                       0xE6000000 | gpu.set_mask_bit | gpu.check_mask_bit << 1},
                             .caller = caller()};
         std::copy_n(words, std::min<uint32_t>(count, GP0_RING_WORDS), record.words);
         s.commands.add(record);
@@ -197,6 +200,9 @@ void Gp0Record::list_fields(uint64_t number, JsonObject& to) const {
             {"func", hex(caller.function)},
             {"ra", hex(caller.ra)},
             {"w", hex_words(words, std::min<uint32_t>(word_count, GP0_RING_WORDS))}});
+    if (words[0] >> 24 == 0x80) {
+        to.add({{"csp", hex(caller.sp)}, {"bld", hex_words(mixing, std::size(mixing))}});
+    }
 }
 
 void gpu_gp0_ring_frame_span(uint32_t* first, uint32_t* last) {

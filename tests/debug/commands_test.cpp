@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/code/boundary_probe.h"
+#include "core/cpu/pgxp.h"
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "debug/hooks.h"
@@ -60,6 +61,13 @@ TEST(Commands, ShowAsManyWatchedCallsAsFit) {
     EXPECT_EQ(probe["watched"].back()["src"], "0x00000BB7");
     EXPECT_GT(probe["detail"].size(), 100u);
     EXPECT_EQ(probe["summary"].size(), 30u);
+}
+
+TEST(Commands, ChangeNothingForWhatIsNoNumber) {
+    ask("pgxp", R"({"tolerance":"0.25","culling":1})");
+    ask("pgxp", R"({"tolerance":true,"culling":"on"})");
+    EXPECT_EQ(pgxp_options().tolerance, 0.25f);
+    EXPECT_TRUE(pgxp_options().culling);
 }
 
 class PadCommands : public testing::Test {

@@ -12,7 +12,7 @@ import sys
 from running_game import RunningGame, ask
 
 SILENT = ["synth_recurse"]
-VALUES = [1, -5, 2**64, 1.5, "80010000", "\\\"\x01" + "x" * 3000]
+VALUES = [1, -5, 2**64, 1.5, "", "80010000", "\\\"\x01" + "x" * 3000]
 
 commands = ask.commands(sys.argv[1])
 

@@ -70,6 +70,11 @@ with RunningGame(*sys.argv[1:]) as game:
     # A state from the middle of a write ends that write first.
     assert any(older_state_meets_the_card() for _ in range(30))
 
+    # Bytes are found by their numbers, although each loaded state went on with its own.
+    newest = game.ask("sio_trace", count=1)["entries"][0]["seq"]
+    found = game.ask("sio_trace_window", seq=newest, before=2, after=0)["entries"]
+    assert [byte["seq"] for byte in found] == [newest - 2, newest - 1, newest], found
+
     picture = game.folder / "picture.png"
     assert game.ask("screenshot_file", path=str(picture))["width"] == 320
     assert picture.read_bytes().startswith(b"\x89PNG")

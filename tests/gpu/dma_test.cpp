@@ -1,6 +1,7 @@
 // DMA through its registers, as guest code drives it.
 #include <cstring>
 #include <initializer_list>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -268,6 +269,17 @@ TEST_F(Dma, RemembersWhatItDid) {
     EXPECT_EQ(log[logged].lba, 123);
     EXPECT_EQ(log[logged].address, 0x20000u);
     EXPECT_EQ(log[logged].bytes, 16u);
+
+    dma_history_cdrom_start(0x80030000, 18, 18, 0);
+    for (uint32_t word = 1; word <= 18; ++word) {
+        dma_history_cdrom_word(0x80030000 + 4 * word, word);
+    }
+    dma_history_cdrom_end(1);
+    std::string transfer;
+    append(transfer, fields_of(dma_debug_get_cdrom_history()[0], 0));
+    const size_t last = transfer.find("\"last_words\":[\"0x00000003\",");
+    ASSERT_NE(last, std::string::npos) << transfer;
+    EXPECT_NE(transfer.find(",\"0x00000012\"]", last), std::string::npos) << transfer;
 }
 
 }  // namespace

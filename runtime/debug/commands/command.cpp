@@ -45,6 +45,12 @@ std::optional<std::string> json_get_str(const char* request, const char* key, si
     return text;
 }
 
+std::optional<std::string> json_get_path(const char* request) {
+    const auto path = json_get_str(request, "path", 1023);
+    require(!path || !path->empty(), "cannot open file");
+    return path;
+}
+
 int json_get_int(const char* request, const char* key, int fallback) {
     const char* value = find_value(request, key);
     value += value && *value == '"';

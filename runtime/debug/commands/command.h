@@ -26,6 +26,9 @@
 // taken. A bare number of decimal digits becomes its hexadecimal text: 16 is "0x10".
 std::optional<std::string> json_get_str(const char* request, const char* key, size_t most);
 
+// "path", of a file to write. An empty one ends the command.
+std::optional<std::string> json_get_path(const char* request);
+
 // Decimal, 0x... or 0...; the fallback when the key is missing or its value is no number.
 int json_get_int(const char* request, const char* key, int fallback);
 

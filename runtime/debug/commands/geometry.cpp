@@ -59,7 +59,9 @@ void handle_pgxp(const char* request, Reply& reply) {
     choose("preserve_projection", options.preserve_projection);
     choose("culling", options.culling);
     if (const auto pixels = json_get_str(request, "tolerance", 16)) {
-        options.tolerance = std::strtof(pixels->c_str(), nullptr);
+        char* end;
+        const float number = std::strtof(pixels->c_str(), &end);
+        options.tolerance = end != pixels->c_str() ? number : options.tolerance;
     }
     pgxp_set_options(&options);
     add_precision(reply);

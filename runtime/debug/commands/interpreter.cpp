@@ -160,7 +160,7 @@ void handle_dirty_insn_log(const char* request, Reply& reply) {
 }
 
 void write_log(const char* request, Reply& reply, const char* name, const std::string& entry) {
-    const std::string path = json_get_str(request, "path", 511).value_or(name);
+    const std::string path = json_get_path(request).value_or(name);
     std::FILE* file = std::fopen(path.c_str(), "w");
     require(file, "open failed");
     std::fprintf(file, "[%s]\n", entry.c_str());

@@ -202,7 +202,7 @@ void handle_dma_hold_ring(const char* request, Reply& reply) {
 // ---- All of them in one ring, in their order ----
 
 void handle_event_ring_dump(const char* request, Reply& reply) {
-    const std::string path = json_get_str(request, "path", 255).value_or("event_ring.json");
+    const std::string path = json_get_path(request).value_or("event_ring.json");
     const int entries = event_ring_dump_file(path.c_str());
     require(entries >= 0, "event_ring file open failed");
     reply.add({{"file", path}, {"entries", entries}});

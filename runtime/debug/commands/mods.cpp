@@ -171,7 +171,7 @@ void handle_present_image_ring_stats(const char*, Reply& reply) {
 void handle_present_image_ring_get(const char* request, Reply& reply) {
     const int sequence = json_get_int(request, "sequence", -1);
     uint32_t frame = uint32_t(json_get_int(request, "frame", -1));
-    const auto path = json_get_str(request, "path", 511);
+    const auto path = json_get_path(request);
     require((int32_t(frame) >= 0 || sequence >= 0) && path, "need frame or sequence and path");
     uint8_t* rgb = nullptr;
     int width, height;

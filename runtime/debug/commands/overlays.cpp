@@ -192,7 +192,7 @@ void handle_overlay_shadow_detail(const char*, Reply& reply) {
 }
 
 void handle_overlay_fp_dump(const char* request, Reply& reply) {
-    const std::string path = json_get_str(request, "path", 511).value_or("overlay_fp.json");
+    const std::string path = json_get_path(request).value_or("overlay_fp.json");
     reply.add({{"file", path}, {"entries", overlay_loader_write_fp_file(path.c_str())}});
 }
 

@@ -60,8 +60,7 @@ void handle_overlay_status(const char*, Reply& reply) {
 }
 
 void handle_overlay_image(const char* request, Reply& reply) {
-    const auto panel = json_get_str(request, "panel", 31),
-               path = json_get_str(request, "path", 1023);
+    const auto panel = json_get_str(request, "panel", 31), path = json_get_path(request);
     require(panel && path, "panel and path required");
     require(*panel == "save_states" || *panel == "rewind", "panel must be save_states or rewind");
     const uint32_t* pixels = nullptr;

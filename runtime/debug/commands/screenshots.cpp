@@ -24,7 +24,7 @@ namespace {
 constexpr uint32_t MOST_COLUMNS = 640, MOST_ROWS = 512;
 
 std::string path_or(const char* request, const char* fallback) {
-    return json_get_str(request, "path", 511).value_or(fallback);
+    return json_get_path(request).value_or(fallback);
 }
 
 // What is displayed, no larger than a console can.
@@ -131,7 +131,7 @@ void handle_present_shot_seq(const char*, Reply& reply) {
 }
 
 void handle_host_osd_shot(const char* request, Reply& reply) {
-    const auto path = json_get_str(request, "path", 511);
+    const auto path = json_get_path(request);
     require(path, "need path");
     const uint32_t* pixels;
     int width, height;
@@ -146,7 +146,7 @@ void handle_host_osd_shot(const char* request, Reply& reply) {
 const DisplayRecord* find_display(const char* request, Reply& reply, int* frame,
                                   std::string* path) {
     *frame = json_get_int(request, "frame", -1);
-    const auto wanted = json_get_str(request, "path", 511);
+    const auto wanted = json_get_path(request);
     const bool started = display_ring_started();
     display_ring_start();
     const DisplayRecord* record =

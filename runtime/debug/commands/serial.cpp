@@ -1,6 +1,8 @@
 // The serial port: every byte between the console, its pads and its memory cards.
 #include "input/serial_trace.h"
 
+#include <map>
+
 #include "core/memory/memory_bus.h"
 #include "debug/commands/command.h"
 #include "input/pad_protocol.h"
@@ -105,9 +107,16 @@ void handle_sio_trace_window(const char* request, Reply& reply) {
     require(window.byte >= 0, "missing seq");
     const SioByteRing& bytes = sio_get_trace();
     reply.add({{"total", bytes.total()}, {"oldest", bytes.oldest()}, {"seq", window.byte}});
+    // A loaded state goes on with its own count: what came last under a number is meant.
+    std::map<uint64_t, uint64_t> places;
+    for (uint64_t i = bytes.total(); i-- > bytes.oldest();) {
+        const uint64_t number = bytes[i].sequence;
+        if (number >= window.first && number <= window.last) {
+            places.emplace(number, i);
+        }
+    }
     ReplyList entries(reply, "entries");
-    for (uint64_t i = std::max(window.first, bytes.oldest()); i < bytes.total() && i <= window.last;
-         i++) {
+    for (const auto& [number, i] : places) {
         entries.add(fields_of(bytes[i], i));
     }
     entries.end("emitted");
