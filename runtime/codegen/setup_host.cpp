@@ -303,6 +303,16 @@ int refuse_check(const char* reason) {
     return 1;
 }
 
+// An object with one member a line.
+void print_members(std::initializer_list<Member> members) {
+    std::string out = "{";
+    for (const Member& member : members) {
+        out += out == "{" ? "\n  " : ",\n  ";
+        write_members(out, {member});
+    }
+    std::puts((out + "\n}").c_str());
+}
+
 int check_setup(const CodegenHostConfig* config) {
     if (!complete(config)) {
         return refuse_check("no codegen host config linked");
@@ -315,20 +325,18 @@ int check_setup(const CodegenHostConfig* config) {
     s.toolchain_note.clear();
     s.toolchain_bin.clear();
     const bool tools = host_portable_cmake_ready() && host_system_compiler_ready();
-    std::string out;
-    JsonObject(out).add({{"display_name", usual_text(config->display_name, "Game")},
-                         {"project_root", s.project_root.string()},
-                         {"expected_bios_stem", EXPECTED_BIOS.stem},
-                         {"expected_bios_id", EXPECTED_BIOS.id},
-                         {"expected_bios_crc32", hex(EXPECTED_BIOS.crc32)},
-                         {"game_dispatch", dispatch},
-                         {"game_dispatch_present", is_file(s.project_root / dispatch)},
-                         {"bios_backends_present", !bios_backends_missing()},
-                         {"sources_missing", missing},
-                         {"overlay_cache_configured", overlay_cache_configured()},
-                         {"toolchain_ready", tools},
-                         {"toolchain_note", s.toolchain_note}});
-    std::puts(out.c_str());
+    print_members({{"display_name", usual_text(config->display_name, "Game")},
+                   {"project_root", s.project_root.string()},
+                   {"expected_bios_stem", EXPECTED_BIOS.stem},
+                   {"expected_bios_id", EXPECTED_BIOS.id},
+                   {"expected_bios_crc32", hex(EXPECTED_BIOS.crc32)},
+                   {"game_dispatch", dispatch},
+                   {"game_dispatch_present", is_file(s.project_root / dispatch)},
+                   {"bios_backends_present", !bios_backends_missing()},
+                   {"sources_missing", missing},
+                   {"overlay_cache_configured", overlay_cache_configured()},
+                   {"toolchain_ready", tools},
+                   {"toolchain_note", s.toolchain_note}});
     return missing ? 2 : 0;
 }
 
