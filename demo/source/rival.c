@@ -19,6 +19,8 @@ typedef struct Mind {
     int frames;          // ago
     int detour;          // frames left of it
     int side;            // how it steers there
+    int wanted_lead;     // points
+    int mood_frames;     // until it likes another lead
 } Mind;
 
 static Mind minds[CARS];
@@ -44,18 +46,45 @@ static int hangs(Mind* mind, int x, int z) {
     return mind->detour == 0 && way < LEAST_WAY;
 }
 
-// It is hardly better than whom it drives against: once it is ahead, it takes its time.
-static int eagerness(int number) {
-    enum { USUAL = 215, SLOWEST = 120 };
+// Whether it is as far ahead of whom it drives against as it likes to be. That changes all the time
+// and may be less than nothing, so nobody knows who will win; a good driver gets less for nothing.
+static int is_ahead(Mind* mind, int number) {
+    enum { MOOD_FRAMES = 400, LEAST = -50, MOST = 20, GOOD = 150 };
     const Driver* other = &drivers[!number];
-    const int lead = other->plays ? drivers[number].score - other->score : 0;
-    return limited(USUAL - lead * 2, SLOWEST, 256);
+    if (--mind->mood_frames < 0) {
+        mind->mood_frames = MOOD_FRAMES;
+        mind->wanted_lead = LEAST + (int)random_number() % (MOST - LEAST);
+    }
+    const int wanted = mind->wanted_lead + maximum(other->score - GOOD, 0) / 4;
+    return other->plays && drivers[number].score - other->score > wanted;
+}
+
+// At its leisure around the yard on the painted lane, which is a square, and past the barrels.
+static Controls drive_a_lap(const Car* car) {
+    enum { LANE = 3330, AHEAD = TURN / 9, PACE = 30 << 8, NEAR = 1300, CLEARANCE = 330 };
+    const int x = car->x >> 8, z = car->z >> 8, heading = car->heading >> 4;
+    const int ahead_x = sine(heading), ahead_z = cosine(heading);
+    const int place = direction_of(x, z);  // from the yard's middle
+    const int next = place + (turn_between(place, heading) > 0 ? AHEAD : -AHEAD);
+    const int longer = maximum(magnitude(sine(next)), magnitude(cosine(next)));
+    int steering = turn_between(
+        heading, direction_of(LANE * sine(next) / longer - x, LANE * cosine(next) / longer - z));
+
+    int to_x, to_z;
+    if (find_barrel(x + (NEAR / 2 * ahead_x >> 12), z + (NEAR / 2 * ahead_z >> 12), &to_x, &to_z)) {
+        const int ahead = ((to_x - x) * ahead_x + (to_z - z) * ahead_z) >> 12;
+        const int aside = ((to_x - x) * ahead_z - (to_z - z) * ahead_x) >> 12;
+        if (ahead > -200 && ahead < NEAR && magnitude(aside) < CLEARANCE) {
+            steering = aside > 0 ? -256 : 256;
+        }
+    }
+    return (Controls){.throttle = car->forward < PACE ? 160 : 0,
+                      .steering = limited(steering, -256, 256)};
 }
 
 Controls drive_by_itself(int number) {
     const Car* car = &cars[number];
     Mind* mind = &minds[number];
-    const int pace = eagerness(number);
     const int x = car->x >> 8, z = car->z >> 8;
     if (hangs(mind, x, z)) {
         mind->detour = BACK_OFF + GO_AROUND;
@@ -64,6 +93,9 @@ Controls drive_by_itself(int number) {
     if (mind->detour > 0) {
         return drive_around(mind, car);
     }
+    if (is_ahead(mind, number)) {
+        return drive_a_lap(car);
+    }
     const int heading = car->heading >> 4;
     int to_x = 0, to_z = 0;
     find_barrel(x + (LOOK_AHEAD * sine(heading) >> 12), z + (LOOK_AHEAD * cosine(heading) >> 12),
@@ -71,8 +103,7 @@ Controls drive_by_itself(int number) {
     const int turn = turn_between(heading, direction_of(to_x - x, to_z - z));
     const int sharp = magnitude(turn) > SHARP_TURN;
     if (sharp && distance(to_x - x, to_z - z) < TURNING_CIRCLE) {
-        return (Controls){.throttle = pace};  // first away from it
+        return (Controls){.throttle = 256};  // first away from it
     }
-    return (Controls){.throttle = sharp ? minimum(pace, 110) : pace,
-                      .steering = limited(turn, -256, 256)};
+    return (Controls){.throttle = sharp ? 110 : 256, .steering = limited(turn, -256, 256)};
 }
