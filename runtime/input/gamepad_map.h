@@ -5,22 +5,13 @@
 #include <array>
 #include <cstdint>
 #include <string>
-#include <string_view>
 #include <vector>
 
+#include "input/input_file.h"
 #include "support/c_linkage.h"
 
 struct PlayerInput;
 
-// Something on a gamepad that can be pressed.
-struct GamepadSource {
-    enum Kind { BUTTON, AXIS_UP, AXIS_DOWN } kind;  // an axis counts beyond the dead zone
-    int index;                                      // SDL's number of the button or axis
-
-    bool operator==(const GamepadSource&) const = default;
-};
-
-constexpr int GAMEPAD_ROWS = 24;
 constexpr int ROW_LEFT_STICK = 16, ROW_RIGHT_STICK = 20;  // up, down, left, right
 
 struct GamepadRow {
@@ -45,14 +36,11 @@ void psx_input_set_deadzone(int deadzone);
 
 PSX_C_END
 
-// Every name that input.ini may list, separated by commas; unknown ones are left out.
-std::vector<GamepadSource> parse_sources(std::string_view value);
-
-// The file of a player who has changed nothing.
-std::string default_input_file();
+// The file's rows, and the file of a player who has changed nothing.
+extern const PadLayout PSX_PAD_LAYOUT;
 
 // The table of the port's gamepad, or the common one.
 const GamepadMap& controller_map_for(const PlayerInput& player);
 const GamepadMap& common_gamepad_map();
 
-int axis_threshold(int deadzone);  // the common one for 0 and less
+int axis_threshold(int deadzone);  // the common one for less than 0

@@ -21,7 +21,7 @@ struct PlayerInput {
     int kind = INPUT_NONE;
     char guid[40] = "";  // of the gamepad; "": any
     int pad_mode = 1;    // 1 analog, 2 digital and not to be reconfigured
-    int deadzone = 0;    // 0 or less: the common one
+    int deadzone = -1;   // less than 0: the common one
     SDL_Gamepad* gamepad = nullptr;
     int32_t instance = -1;            // SDL's number of the joystick
     int32_t preferred_instance = -1;  // the one that the port had last

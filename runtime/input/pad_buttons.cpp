@@ -126,7 +126,7 @@ void for_any_gamepad(const std::function<void(const GamepadReader&)>& read) {
         if (!gamepad) {
             gamepad = SDL_OpenGamepad(ids[i]);  // and stays so: it is read again in every frame
         }
-        read({gamepad_state(gamepad), common_gamepad_map(), axis_threshold(0)});
+        read({gamepad_state(gamepad), common_gamepad_map(), axis_threshold(-1)});
     }
     SDL_free(ids);
 }

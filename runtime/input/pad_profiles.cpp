@@ -14,38 +14,11 @@ namespace {
 constexpr std::string_view COMMON = "mapping", OWN = "mapping.", NAMES = "gamepads";
 constexpr size_t DIRECTIONS = 4;
 
-// Lines are comments only as a whole here, as names of gamepads may hold a #. Values of rows may
-// have one behind them.
-std::string_view comment_of(std::string_view value) {
-    return value.substr(std::min(value.find_first_of("#;"), value.size()));
-}
-
-std::string sources_in(std::string_view value) {
-    const std::string sources =
-        ascii_lower(trimmed(value.substr(0, value.size() - comment_of(value).size())));
-    return sources == "none" || sources == "disabled" ? "" : sources;
-}
-
 PadSources default_sources(const PadLayout& layout) {
     PadSources sources;
     std::transform(layout.rows.begin(), layout.rows.end(), sources.begin(),
                    [](const PadLayout::Row& row) { return row.default_source; });
     return sources;
-}
-
-void read_row(const PadLayout& layout, PadSources& sources, std::string_view key,
-              std::string_view value) {
-    for (size_t row = 0; row < layout.rows.size(); ++row) {
-        if (equal_ignoring_case(key, layout.rows[row].name)) {
-            sources[row] = sources_in(value);
-        }
-    }
-}
-
-int number_in(std::string_view text) {
-    int number = 0;
-    std::from_chars(text.data(), text.data() + text.size(), number);
-    return number;
 }
 
 // An old fault could give one direction to two rows: the one that it does not belong to gets its
@@ -85,7 +58,7 @@ void write_rows(const PadLayout& layout, IniDocument& file, std::string_view sec
         file.each([&](std::string_view in, std::string_view key, std::string_view old) {
             if (equal_ignoring_case(in, section) &&
                 equal_ignoring_case(key, layout.rows[row].name)) {
-                comment = comment_of(old);
+                comment = input_comment(old);
             }
         });
         std::string value = sources[row].empty() ? "none" : sources[row];
@@ -103,51 +76,18 @@ const PadProfile* find_in(const std::vector<PadProfile>& profiles, std::string_v
 
 }  // namespace
 
-const PadLayout PSX_PAD_LAYOUT = {[] {
-                                      std::vector<PadLayout::Row> rows;
-                                      for (const GamepadRow& row : GAMEPAD_ROW) {
-                                          rows.push_back({row.name, row.default_source});
-                                      }
-                                      return rows;
-                                  }(),
-                                  0, 10, 9, default_input_file};
-
 void PadProfiles::load(const std::filesystem::path& path) {
     path_ = path;
-    common_ = kept_common_ = default_sources(layout_);
-    profiles_.clear();
-    kept_.clear();
     IniDocument file(IniComments::LINES);
-    switch (file.load(path)) {
-        case IniDocument::Load::MISSING:
-            saved_ = replace_file(path, layout_.new_file());
-            return;
-        case IniDocument::Load::UNREADABLE:
-            return;
-        case IniDocument::Load::READ:
-            break;
+    const IniDocument::Load loaded = file.load(path);
+    const InputFile input = read_input_file(file, layout_);
+    enabled_ = input.enabled;
+    common_ = kept_common_ = input.common;
+    profiles_ = kept_ = input.gamepads;
+    if (loaded != IniDocument::Load::READ) {
+        saved_ = loaded == IniDocument::Load::UNREADABLE || replace_file(path, layout_.new_file());
+        return;
     }
-    file.each([&](std::string_view section, std::string_view key, std::string_view value) {
-        const std::string name = ascii_lower(section);
-        if (name == COMMON) {
-            read_row(layout_, common_, key, value);
-        } else if (name == NAMES) {
-            profile(key).name = value;
-        } else if (name.size() > OWN.size() && name.starts_with(OWN)) {
-            PadProfile& own = profile(name.substr(OWN.size()));
-            if (equal_ignoring_case(key, "deadzone")) {
-                own.deadzone = std::clamp(number_in(value), 0, 100);
-            } else if (equal_ignoring_case(key, "name_custom")) {
-                own.named_by_player = number_in(value) != 0;
-            } else if (equal_ignoring_case(key, "name")) {
-                own.name = own.name.empty() ? std::string(value) : own.name;
-            } else {
-                read_row(layout_, own.sources, key, value);
-            }
-        }
-    });
-    kept_common_ = common_;
-    kept_ = profiles_;
     bool healed = heal_directions(layout_, common_);
     for (PadProfile& own : profiles_) {
         healed |= heal_directions(layout_, own.sources);
@@ -266,13 +206,4 @@ std::string pad_name_by_guid(std::string_view guid) {
     }
     return guid.size() < SHOWN ? "Controller " + std::string(guid)
                                : "Controller …" + std::string(guid.substr(guid.size() - SHOWN));
-}
-
-std::string source_name(const GamepadSource& source) {
-    if (source.kind == GamepadSource::BUTTON) {
-        const char* name = SDL_GetGamepadStringForButton(SDL_GamepadButton(source.index));
-        return name ? name : "";
-    }
-    const char* name = SDL_GetGamepadStringForAxis(SDL_GamepadAxis(source.index));
-    return name ? std::string(name) + (source.kind == GamepadSource::AXIS_DOWN ? "-" : "+") : "";
 }

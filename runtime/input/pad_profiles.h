@@ -1,43 +1,17 @@
 // The gamepads that were ever used with the game, each with its name, its dead zone and its own
-// buttons: the part of input.ini that the launcher edits. The game reads the buttons from the same
-// file (input/gamepad_map.h). Every change is written at once and leaves the rest of the file as it
-// is; is_saved() tells whether that worked. Main thread, before the game.
+// buttons: the part of input.ini that the launcher edits. Every change is written at once and
+// leaves the rest of the file as it is; is_saved() tells whether that worked. Main thread, before
+// the game.
 //
 // The launcher's library also keeps profiles for other consoles, each with its own layout.
 #pragma once
 
-#include <array>
 #include <filesystem>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "input/gamepad_map.h"
-
-// The buttons of a console's pad, as its input.ini has them.
-struct PadLayout {
-    struct Row {
-        const char* name;
-        const char* default_source;
-    };
-    std::vector<Row> rows;      // at most GAMEPAD_ROWS
-    size_t first_direction;     // up, down, left and right stand together
-    int deadzone;               // percent
-    size_t key_width;           // of the column of names
-    std::string (*new_file)();  // with all rows
-};
-extern const PadLayout PSX_PAD_LAYOUT;
-
-// Sources as the file lists them; "" for an unbound row. In the order of the layout.
-using PadSources = std::array<std::string, GAMEPAD_ROWS>;
-
-struct PadProfile {
-    std::string guid;  // in small letters
-    std::string name;  // "": none known
-    bool named_by_player = false;
-    int deadzone = 10;  // percent
-    PadSources sources;
-};
 
 class PadProfiles {
   public:
@@ -47,6 +21,7 @@ class PadProfiles {
     void load(const std::filesystem::path& path);
 
     bool is_saved() const { return saved_; }
+    bool is_enabled() const { return enabled_; }  // or else the game heeds no gamepad
 
     const std::vector<PadProfile>& all() const { return profiles_; }
     const PadProfile* find(std::string_view guid) const;  // null for an unknown gamepad
@@ -69,6 +44,7 @@ class PadProfiles {
 
     const PadLayout& layout_;
     std::filesystem::path path_;
+    bool enabled_ = true;
     PadSources common_;
     std::vector<PadProfile> profiles_;
     // What is in the file, as far as we know: only what differs is written.
@@ -82,6 +58,3 @@ bool pad_name_tells(std::string_view name);
 
 // "Controller …1a2b3c4d", for a gamepad without such a name.
 std::string pad_name_by_guid(std::string_view guid);
-
-// How input.ini spells a button or a direction of an axis that the player just pressed.
-std::string source_name(const GamepadSource& source);

@@ -338,7 +338,7 @@ void read_bios_config(const fs::path& folder, const std::string& first) {
 }
 
 std::vector<Sample> binding_samples() {
-    return {{{"input.ini", bytes_of(default_input_file() +
+    return {{{"input.ini", bytes_of(PSX_PAD_LAYOUT.new_file() +
                                     "[gamepads]\n00ff = Pad #1\n[mapping.00FF]\ncross = b, x\n"
                                     "[deadzone]\n00ff = 12\n")},
              {"keybinds.ini", bytes_of("[player1]\ncross = X, Mouse1\nstart = Return\n[player2]\n"

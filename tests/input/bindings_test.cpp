@@ -184,7 +184,8 @@ TEST_F(BindingsTest, EveryGamepadMayHaveATableOfItsOwn) {
     snprintf(player.guid, sizeof player.guid, "00ff");
     EXPECT_THAT(controller_map_for(player)[4], ElementsAre(UP));
     EXPECT_EQ(controller_map_for(player)[5], parse_sources("b"));  // as when its section came
-    EXPECT_EQ(axis_threshold(0), 32767);
+    EXPECT_EQ(axis_threshold(-1), 32767);
+    EXPECT_EQ(axis_threshold(0), 0) << "a chosen one";
     load_text("[controller]\nenabled = off\n");
     EXPECT_THAT(controller_map_for(player)[4], ElementsAre());
 
@@ -192,6 +193,30 @@ TEST_F(BindingsTest, EveryGamepadMayHaveATableOfItsOwn) {
     load_input_config((folder / "program").c_str());
     EXPECT_EQ(std::filesystem::file_size(folder / "input.ini"), 872u);
     EXPECT_THAT(controller_map_for(player)[4], ElementsAre(A));
+}
+
+TEST_F(BindingsTest, TheLauncherShowsTheButtonsThatTheGameUses) {
+    const char* const files[] = {
+        "[gamepads]\n00ff = Pad #1\n[mapping]\ncross = b\nl2 = lt, nonsense ; why\n",
+        "[mapping.00ff]\ndeadzone = 5\n[mapping]\ncross = b\n",
+        "[mapping]\ncross = b\n[mapping.00FF]\nl2 = none # never\n",
+        "[controller]\nenabled = no\n",
+    };
+    PlayerInput player;
+    snprintf(player.guid, sizeof player.guid, "00ff");
+    for (const char* text : files) {
+        folder.write("input.ini", text);
+        load_input_config((folder / "program").c_str());
+        PadProfiles profiles;
+        profiles.load(folder / "input.ini");
+        for (size_t row = 0; row < GAMEPAD_ROWS; ++row) {
+            const auto shown = parse_sources(profiles.label("00ff", row));
+            EXPECT_EQ(controller_map_for(player)[row],
+                      profiles.is_enabled() ? shown : std::vector<GamepadSource>())
+                << text << GAMEPAD_ROW[row].name;
+        }
+        EXPECT_EQ(content(folder / "input.ini"), text);
+    }
 }
 
 // ---- config.ini ----
