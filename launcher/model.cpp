@@ -242,8 +242,8 @@ void check_input_settings(LauncherModel& m) {
     BrannicLauncherCSettings& s = m.settings;
     m.zapper_mouse = s.zapper_mouse >= 0;
     m.zapper_crosshair = s.zapper_crosshair >= 0;
-    if (game.deadzone_steps) {
-        s.deadzone_pct[0] = s.deadzone_pct[1] = std::clamp(s.deadzone_pct[0], 0, 50) / 5 * 5;
+    for (int32_t& percent : s.deadzone_pct) {
+        clamp_to(percent, 0, 100);
     }
     if (game.mouse_offered && s.mouse_sensitivity <= 0) {  // never had a mouse
         s.player_source[0] = LAUNCHER_SOURCE_KEYBOARD;

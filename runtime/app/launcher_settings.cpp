@@ -78,7 +78,6 @@ void offer_settings(BrannicLauncherCGameInfo& record) {
     record.analog_pads_allowed = !pads.lock_mode;
     record.default_pad_mode = pads.p1_mode;
     record.controller_panel_hidden = pads.lock_device;
-    record.deadzone_steps = 1;
     record.bindings_in_settings = 1;
 }
 

@@ -28,7 +28,7 @@ class Screens : public LauncherTest {
         game_.title = "Tinplate Derby";
         game_.medium_word = "Disc";
         game_.window_size_offered = game_.renderer_choice_offered = game_.vsync_offered = 1;
-        game_.pad_modes_offered = game_.analog_pads_allowed = game_.deadzone_steps = 1;
+        game_.pad_modes_offered = game_.analog_pads_allowed = 1;
         game_.assist_labels = assists_;
         game_.assist_count = 2;
         game_.fast_forward_min = game_.fast_forward_preset = 10;
