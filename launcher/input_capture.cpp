@@ -170,6 +170,7 @@ void launcher_model_begin_assist_capture(LauncherModel& m, int control, bool pad
         m.capturing = m.capture_assist = true;
         m.capture_player = m.capture_camera = m.capture_hotkey = m.capture_secondary = false;
         m.capture_pad = pad;
+        m.capture_held = 0;
         m.capture_index = control;
     }
 }

@@ -146,6 +146,7 @@ struct LauncherModel {
     int capture_index = 0;           // which of them
     bool capture_secondary = false;  // for the second key
     bool capture_pad = false;        // waits for a gamepad
+    uint32_t capture_held = 0;       // buttons of a shortcut that are down, a bit for each of SDL's
     bool capture_player = false, capture_assist = false;
     bool map_all = false;      // all buttons one after the other
     bool map_all_pad = false;  // waits until the gamepad is let go

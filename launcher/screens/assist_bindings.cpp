@@ -85,7 +85,9 @@ void draw_row(LauncherModel& m, int control, bool with_pad) {
     const int code = m.settings.assist_pads[control];
     const std::string label = settings_pad_label(code);
     const bool pad = m.capturing && m.capture_assist && m.capture_pad && m.capture_index == control;
-    if (binding_button(pad                     ? "[ press a button... ]"
+    const uint32_t held = m.capture_held;
+    if (binding_button(pad && held ? settings_pad_label(SHORTCUT_CHORDS + static_cast<int>(held))
+                       : pad       ? "[ press a button... ]"
                        : needs_select(m, code) ? "select + " + label
                                                : label,
                        pad)) {

@@ -88,22 +88,33 @@ void capture_hotkey(LauncherModel& m, const SDL_KeyboardEvent& key) {
 
 // ---- Gamepads ----------------------------------------------------------------------------------
 
-// Shortcuts take single buttons, held with Select, or several buttons together.
+// Shortcuts take single buttons, held with Select, or several buttons together. No hand presses two
+// at once, so what counts is all that went down before the first is let go.
 void capture_assist_pad(LauncherModel& m, const SDL_Event& event) {
-    if (event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION && std::abs(event.gaxis.value) >= MOVED) {
+    constexpr uint32_t SELECT = 1u << SDL_GAMEPAD_BUTTON_BACK;
+    if (event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION && std::abs(event.gaxis.value) >= MOVED &&
+        !(m.capture_held & ~SELECT)) {
         bind_pad(m, nullptr, SHORTCUT_HALF_AXES + 2 * event.gaxis.axis + (event.gaxis.value > 0));
         return;
     }
-    if (event.type != SDL_EVENT_GAMEPAD_BUTTON_DOWN || event.gbutton.button >= 32) {
+    const bool down = event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN;
+    if ((!down && event.type != SDL_EVENT_GAMEPAD_BUTTON_UP) || event.gbutton.button >= 32) {
         return;
     }
-    const int button = event.gbutton.button;
-    const uint32_t held = launcher_input_gamepad_button_mask(event.gbutton.which) | 1u << button;
+    const uint32_t button = 1u << event.gbutton.button;
+    if (down) {
+        m.capture_held |= button;
+        return;
+    }
+    const uint32_t held = m.capture_held & button ? m.capture_held : 0;
     if (held & (held - 1)) {
         bind_pad(m, nullptr, static_cast<int>(held) + SHORTCUT_CHORDS);
-    } else if (button != SDL_GAMEPAD_BUTTON_BACK) {  // Select may begin a chord
+    } else if (held == SELECT) {  // alone it does nothing
+        m.capture_held = 0;
+    } else if (held) {
         bind_pad(m, nullptr,
-                 launcher_model_assist_pad_button_capture_binding(m, m.capture_index, button));
+                 launcher_model_assist_pad_button_capture_binding(m, m.capture_index,
+                                                                  event.gbutton.button));
     }
 }
 

@@ -119,9 +119,9 @@ class Capture : public LauncherTest {
         init();
         launcher_binds_load(m.controls, "config.ini", "keybinds.ini");
     }
-    void push(int button) {
+    void push(int button, bool down = true) {
         SDL_Event event = {};
-        event.type = SDL_EVENT_GAMEPAD_BUTTON_DOWN;
+        event.type = down ? SDL_EVENT_GAMEPAD_BUTTON_DOWN : SDL_EVENT_GAMEPAD_BUTTON_UP;
         event.gbutton.button = static_cast<Uint8>(button);
         capture_event(m, event);
     }
@@ -183,13 +183,25 @@ TEST_F(Capture, KeysBindCancelAndClear) {
 }
 
 TEST_F(Capture, ShortcutsTakeOneButtonWithSelectOrSeveralTogether) {
+    const int32_t& bound = m.settings.assist_pads[0];
     launcher_model_begin_assist_capture(m, 0, true);
-    push(SDL_GAMEPAD_BUTTON_BACK);  // may begin a chord
-    EXPECT_TRUE(m.capturing);
+    push(SDL_GAMEPAD_BUTTON_SOUTH, false);  // it began the capture
+    push(SDL_GAMEPAD_BUTTON_BACK);
+    push(SDL_GAMEPAD_BUTTON_BACK, false);
+    EXPECT_TRUE(m.capturing) << "Select alone is no shortcut";
+    push(SDL_GAMEPAD_BUTTON_LEFT_SHOULDER);
+    push(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER);
     push(SDL_GAMEPAD_BUTTON_NORTH);
+    push(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER, false);
     EXPECT_FALSE(m.capturing);
-    EXPECT_EQ(m.settings.assist_pads[0], SDL_GAMEPAD_BUTTON_NORTH + 1);
-    EXPECT_EQ(settings_pad_label(m.settings.assist_pads[0]), "y");
+    EXPECT_EQ(bound,
+              1000 + (1 << SDL_GAMEPAD_BUTTON_LEFT_SHOULDER |
+                      1 << SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER | 1 << SDL_GAMEPAD_BUTTON_NORTH));
+    launcher_model_begin_assist_capture(m, 0, true);
+    push(SDL_GAMEPAD_BUTTON_NORTH);
+    push(SDL_GAMEPAD_BUTTON_NORTH, false);
+    EXPECT_EQ(bound, SDL_GAMEPAD_BUTTON_NORTH + 1);
+    EXPECT_EQ(settings_pad_label(bound), "y");
     EXPECT_EQ(settings_pad_label(1000 + 0x11), "a + select");
     EXPECT_EQ(settings_pad_label(103), "lefty+");
     EXPECT_EQ(settings_pad_label(0), "(unbound)");
