@@ -24,10 +24,11 @@
 #include "gpu/renderer.h"
 #include "gpu/scanout.h"
 #include "input/console_pads.h"
-#include "input/host_input.h"
+#include "input/gamepad_ports.h"
 #include "input/host_keymap.h"
 #include "input/mouse_policy.h"
 #include "input/pad_buttons.h"
+#include "input/psx_keybinds.h"
 #include "mods/mod_snapshot.h"
 #include "mods/netplay_profile.h"
 #include "netplay/netplay.h"
@@ -44,7 +45,9 @@ struct Menu {
     int slot = 0;
     std::string unavailable;          // why nothing can be saved or loaded now
     bool drawn = false;               // the picture shows all that
+    bool drawn_for_gamepad = false;   // ... and what player 1 held then
     bool may_replace = false;         // the player has read that this slot is used
+    bool confirm_saves = false;       // Shift was held when Return or Space went down
     bool opened_by_shortcut = false;  // this chord does nothing until it is let go
     bool shortcut_held = false;
     MenuInputReader reader{{SDL_SCANCODE_L, SDL_SCANCODE_S}};
@@ -123,6 +126,9 @@ void key_down(const SDL_KeyboardEvent& key) {
 
 void handle_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat && menu.open) {
+        if (menu_input_of(event) == MENU_INPUT_CONFIRM) {
+            menu.confirm_saves = event.key.mod & SDL_KMOD_SHIFT;
+        }
         key_down(event.key);
     }
 }
@@ -142,7 +148,7 @@ bool poll() {
         return true;  // closed by a key
     }
     if (inputs.pressed >> MENU_INPUT_CONFIRM & 1) {
-        submit(g_host_input.modifiers & SDL_KMOD_SHIFT);
+        submit(std::exchange(menu.confirm_saves, false));
     } else if (inputs.buttons & BUTTON_SQUARE) {
         submit(true);
     } else if (shortcut_closes() || inputs.pressed >> MENU_INPUT_BACK & 1) {
@@ -170,7 +176,7 @@ void savestate_menu_toggle(uint32_t) {
         close();
         return;
     }
-    menu.may_replace = false;
+    menu.may_replace = menu.confirm_saves = false;
     menu.opened_by_shortcut = true;
     psx_savestate_menu_set_state(true, menu.slot);
 }
@@ -317,19 +323,32 @@ void draw_slot(const Canvas& canvas, int slot, int y) {
 
 // ---- What the buttons do ----
 
+// On the keyboard a button may be L or S, which load and save here whatever they are in the game.
+bool has_button(uint16_t button) {
+    const int action = psx_keybinds_action_of(button);
+    const int keys[] = {psx_keybinds_get_button(1, action), psx_keybinds_get_button_alt(1, action)};
+    return g_players[0].gamepad || std::ranges::any_of(keys, [](int key) {
+               return key && key != SDL_SCANCODE_L && key != SDL_SCANCODE_S;
+           });
+}
+
 void draw_footer(const Canvas& canvas) {
     const bool usable = menu.unavailable.empty();
     fill_rect(canvas, 0, FOOTER_TOP, WIDTH, HEIGHT - FOOTER_TOP, BAND);
     const struct {
+        uint16_t button;
         void (*sign)(const Canvas&, int, int);
         int x;
         const char* label;
         bool usable;
-    } buttons[] = {{draw_dpad_sign, 32, "SLOT", true},
-                   {draw_cross_sign, 132, "LOAD", usable},
-                   {draw_square_sign, 230, "SAVE", usable},
-                   {draw_circle_sign, 328, "BACK", true}};
+    } buttons[] = {{BUTTON_UP, draw_dpad_sign, 32, "SLOT", true},
+                   {BUTTON_CROSS, draw_cross_sign, 132, "LOAD", usable},
+                   {BUTTON_SQUARE, draw_square_sign, 230, "SAVE", usable},
+                   {BUTTON_CIRCLE, draw_circle_sign, 328, "BACK", true}};
     for (const auto& button : buttons) {
+        if (!has_button(button.button)) {
+            continue;
+        }
         button.sign(canvas, button.x, SIGNS);
         text(canvas, button.x + 24, LABELS, button.usable ? BRIGHT : DIM, 1, button.label);
     }
@@ -390,9 +409,11 @@ int psx_savestate_menu_needs_present() {
 }
 
 bool psx_savestate_menu_overlay_image(const uint32_t** pixels, int* width, int* height) {
-    if (menu.open && !menu.drawn) {
+    const bool gamepad = g_players[0].gamepad;
+    if (menu.open && !(menu.drawn && menu.drawn_for_gamepad == gamepad)) {
         draw();
         menu.drawn = true;
+        menu.drawn_for_gamepad = gamepad;
     }
     *pixels = menu.open ? picture.data() : nullptr;
     *width = menu.open ? WIDTH : 0;
