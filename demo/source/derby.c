@@ -193,9 +193,10 @@ static int pause(int frames_left) {
     }
     for (;;) {
         begin_round_frame(frames_left);
-        draw_text_centred(NOTICE, TEXT_YELLOW, "PAUSE");
-        draw_pair_centred(NOTICE + 30, TEXT_CREAM, button_name(PAD_START), "GOES ON");
-        draw_pair_centred(NOTICE + 48, TEXT_CREAM, button_name(PAD_SELECT), "ENDS THE ROUND");
+        // Above the speed of the upper half, where two players drive.
+        draw_text_centred(NOTICE - 18, TEXT_YELLOW, "PAUSE");
+        draw_pair_centred(NOTICE + 6, TEXT_CREAM, button_name(PAD_START), "GOES ON");
+        draw_pair_centred(NOTICE + 24, TEXT_CREAM, button_name(PAD_SELECT), "ENDS THE ROUND");
         finish_frame();
         read_pads();
         if (select_pressed()) {

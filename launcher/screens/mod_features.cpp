@@ -64,27 +64,29 @@ bool matches_search(const std::string& search, const BrannicLauncherCModFeature&
                    .find(ascii_lower(search)) != std::string::npos;
 }
 
-void draw_badges(const BrannicLauncherCModFeature& feature, ImVec2 right) {
-    const auto badge = [&](const ThemeColor& ink, const char* words, const std::string& help) {
-        right.x -= text_width(words) + g_th->space_sm;
-        ImGui::SetCursorScreenPos(right);
-        text(ink, words);
-        tooltip(help, Tip::AT_ONCE);
-    };
+struct Badge {
+    const ThemeColor& ink;
+    const char* words;
+    std::string help;
+};
+
+// From right to left.
+std::vector<Badge> badges_of(const BrannicLauncherCModFeature& feature) {
+    std::vector<Badge> badges;
     if (const Channel* channel = channel_of(feature)) {
-        badge(channel->ink, channel->badge, fmt::format("{}\n{}", channel->word, channel->note));
+        badges.push_back(
+            {channel->ink, channel->badge, fmt::format("{}\n{}", channel->word, channel->note)});
     }
     if (feature.has_diagnostic) {
-        badge(g_th->warn, "!", feature.diagnostic);
+        badges.push_back({g_th->warn, "!", feature.diagnostic});
     } else if (*feature.diagnostic) {  // nothing is wrong with it
-        badge(g_th->text_dim, "other game", feature.diagnostic);
+        badges.push_back({g_th->text_dim, "other game", feature.diagnostic});
     }
+    return badges;
 }
 
-float badges_width(const BrannicLauncherCModFeature& feature) {
-    const Channel* channel = channel_of(feature);
-    return (channel ? text_width(channel->badge) + g_th->space_sm : 0) +
-           (feature.has_diagnostic ? text_width("!") + g_th->space_sm : 0);
+float width_of(const Badge& badge) {
+    return text_width(badge.words) + g_th->space_sm;
 }
 
 void draw_feature_row(LauncherModel& m, const ListedModFeature& item) {
@@ -110,11 +112,22 @@ void draw_feature_row(LauncherModel& m, const ListedModFeature& item) {
     const float left = ImGui::GetItemRectMax().x + g_th->space_sm;
     const std::string version =
         *feature.package_version ? fmt::format("  {}", feature.package_version) : "";
+    const std::vector<Badge> badges = badges_of(feature);
+    float aside = 0;
+    for (const Badge& badge : badges) {
+        aside += width_of(badge);
+    }
     if (mod_row({left, at.y}, right - left, feature.name, package_title(feature) + version,
-                item.index == m.mod_feature_selected, badges_width(feature))) {
+                item.index == m.mod_feature_selected, aside)) {
         m.mod_feature_selected = item.index;
     }
-    draw_badges(feature, {right, at.y + 4});
+    float beside = right;
+    for (const Badge& badge : badges) {
+        beside -= width_of(badge);
+        ImGui::SetCursorScreenPos({beside, at.y + 4});
+        text(badge.ink, badge.words);
+        tooltip(badge.help, Tip::AT_ONCE);
+    }
     ImGui::SetCursorScreenPos(at);
     ImGui::Dummy({0, MOD_ROW_HEIGHT});
     ImGui::PopID();

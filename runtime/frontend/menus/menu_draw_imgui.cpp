@@ -303,20 +303,40 @@ class Drawing {
         return std::string(value == "?" ? "Unavailable" : value);
     }
 
+    // Text within a width, on as many lines as it takes.
+    static float height_of(const std::string& text, float width) {
+        return text.empty() ? 0 : ImGui::CalcTextSize(text.c_str(), nullptr, false, width).y;
+    }
+    static void write_within(ImVec2 at, float width, ImU32 color, const std::string& text) {
+        ImGui::GetWindowDrawList()->AddText(ImGui::GetFont(), ImGui::GetFontSize(), at, color,
+                                            text.c_str(), nullptr, width);
+    }
+
     // True when the mouse has chosen the row.
     bool row(const BrannicRuntimeUiRow& row, size_t index, bool selected) {
         const BrannicRuntimeUiItem* item = row.item;
-        const bool has_help = item && item->help && *item->help;
         const bool is_range = item && item->kind == MENU_RANGE;
-        const bool has_controls = is_range || (item && item->kind == MENU_TEXT);
-        const float line = ImGui::GetTextLineHeight();
-        const float height = has_help
-                                 ? std::max(theme_.row_height, 2 * line + 2 + 2 * theme_.space_sm)
-                                 : theme_.row_height;
+        const bool is_text = item && item->kind == MENU_TEXT;
+        const std::string label = item ? row.label : std::string(row.label) + "  >";
+        const std::string help = item && item->help ? item->help : "";
+        const std::string value = item ? value_text(row) : "";
+        const bool edited = selected && ui_.editing && is_text;
+
+        // The value has the right side for itself, with the buttons of a range behind it.
         const ImVec2 at = ImGui::GetCursorScreenPos();
-        float right = at.x + ImGui::GetContentRegionAvail().x - theme_.space_md;
+        const float left = at.x + theme_.space_md, line = ImGui::GetTextLineHeight();
+        const float corner = at.x + ImGui::GetContentRegionAvail().x - theme_.space_md;
+        const float right = corner - (is_range ? 2 * step_width() + 2 * step_gap() : 0);
+        const float value_width = edited ? edit_width() : ImGui::CalcTextSize(value.c_str()).x;
+        const float beside = std::max(right - value_width - theme_.space_md - left, line);
+        const float below_value = is_range || edited ? beside : corner - left;
+        const float label_height = height_of(label, beside),
+                    help_height = height_of(help, below_value);
+        const float words = label_height + (help.empty() ? 0 : 2 + help_height);
+        const float height = std::max(theme_.row_height, words + 2 * theme_.space_sm);
+
         const bool clicked = ImGui::Selectable(
-            "##setting", selected, has_controls ? ImGuiSelectableFlags_AllowItemOverlap : 0,
+            "##setting", selected, is_range || is_text ? ImGuiSelectableFlags_AllowItemOverlap : 0,
             {0, height});
         const bool chosen = clicked || pointed();
         if (selected) {
@@ -326,33 +346,19 @@ class Drawing {
             }
         }
         const ImVec2 below = {at.x, ImGui::GetItemRectMax().y};
-        int step = 0;
-        if (is_range) {
-            step = steps({right, at.y}, height, row.enabled != 0);
-            right -= 2 * step_width() + 2 * step_gap();
-        }
+        const int step = is_range ? steps({corner, at.y}, height, row.enabled != 0) : 0;
         const float fade = row.enabled ? 1 : 0.65f;
-        const float top = has_help ? theme_.space_sm : (height - line) / 2;
-        ImDrawList& list = *ImGui::GetWindowDrawList();
-        const std::string label = item ? row.label : std::string(row.label) + "  >";
-        list.AddText({at.x + theme_.space_md, at.y + top},
-                     packed(row.enabled ? theme_.text : theme_.text_dim, fade), label.c_str());
-        if (has_help) {
-            list.PushClipRect(at, {right, below.y}, true);  // it ends before the buttons
-            list.AddText({at.x + theme_.space_md, at.y + top + line + 2},
-                         packed(theme_.text_dim, fade), item->help);
-            list.PopClipRect();
-        }
-        const std::string value = item ? value_text(row) : "";
-        const bool edited = selected && ui_.editing && item && item->kind == MENU_TEXT;
+        const float top = at.y + (height - words) / 2;
+        write_within({left, top}, beside, packed(row.enabled ? theme_.text : theme_.text_dim, fade),
+                     label);
+        write_within({left, top + label_height + 2}, below_value, packed(theme_.text_dim, fade),
+                     help);
         if (edited) {
             edit(*item, {right, at.y + (height - ImGui::GetFrameHeight()) / 2});
         } else {
-            const float middle = is_range ? (height - line) / 2 : top;
-            list.AddText(
-                {right - ImGui::CalcTextSize(value.c_str()).x, at.y + middle},
-                packed(selected && row.enabled ? theme_.accent_alt : theme_.text_dim, fade),
-                value.c_str());
+            write_within(
+                {right - value_width, is_range ? at.y + (height - line) / 2 : top}, 0,
+                packed(selected && row.enabled ? theme_.accent_alt : theme_.text_dim, fade), value);
         }
         if (is_range || edited) {  // on with the next row
             ImGui::SetCursorScreenPos(below);
@@ -387,9 +393,11 @@ class Drawing {
         return step;
     }
 
+    float edit_width() const {
+        return large_ ? std::clamp(0.42f * ImGui::GetWindowWidth(), 240.0f, 520.0f) : 200;
+    }
     void edit(const BrannicRuntimeUiItem& item, ImVec2 corner) {
-        const float width =
-            large_ ? std::clamp(0.42f * ImGui::GetWindowWidth(), 240.0f, 520.0f) : 200;
+        const float width = edit_width();
         ImGui::SetCursorScreenPos({corner.x - width, corner.y});
         ImGui::SetNextItemWidth(width);
         if (!ImGui::IsAnyItemActive()) {
