@@ -241,11 +241,12 @@ bool validate_bios_for_launch(const fs::path& path) {
                 path.c_str(), module_folder.c_str(), 1, message, sizeof message)) {
             return psx_bios_activate(backend);
         }
-        show_notice(Notice::WARNING, "BIOS Not Prepared",
-                    fmt::format("Could not build a backend for this BIOS: {}\n\nSee the log beside "
-                                "the executable. Clear the BIOS field to play on the bundled "
-                                "OpenBIOS.",
-                                message));
+        show_notice(
+            Notice::WARNING, "BIOS Not Prepared",
+            fmt::format("Could not build a backend for this BIOS: {}\n\nSee the log beside "
+                        "the executable. Choose Use OpenBIOS in the launcher to play on the "
+                        "bundled one.",
+                        message));
         return false;
     }
     show_notice(

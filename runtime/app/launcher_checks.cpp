@@ -55,8 +55,8 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
     if (!can_regenerate && !modules && !psx_bios_has_selectable()) {
         copy_text(
             out.message,
-            "This build runs its bundled OpenBIOS only; a retail BIOS cannot be selected. Clear "
-            "the BIOS field to play.");
+            "This build runs its bundled OpenBIOS only; a retail BIOS cannot be selected. Choose "
+            "Use OpenBIOS to play.");
         return;
     }
 
@@ -83,15 +83,17 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
               usual ? fmt::format("{} (CRC OK).", USUAL_BIOS_FILE)
                     : fmt::format("CRC32 {:08X} (this build expects {}, CRC32 {:08X}).", crc32,
                                   usual_bios_image.model_id, usual_bios_image.crc32));
-    if (psx_bios_registry_seeded_count() == 0 || bios_backend_for_file(image)) {
+    const PsxBiosBackend* const backend = bios_backend_for_file(image);
+    const char* const model =
+        modules || backend ? psx_bios_module_known_id(crc32, PSX_BIOS_ROM_BYTES) : nullptr;
+    if (psx_bios_registry_seeded_count() == 0 || (backend && (usual || !model))) {
         out.usable = 1;
         return;
     }
 
-    const char* model = modules ? psx_bios_module_known_id(crc32, PSX_BIOS_ROM_BYTES) : nullptr;
     if (model) {
         out.is_retail = 0;
-        out.usable = psx_bios_module_is_cached(image.c_str(), folder.c_str());
+        out.usable = backend || psx_bios_module_is_cached(image.c_str(), folder.c_str());
         out.needs_backend = !out.usable;
         copy_text(
             out.message,
@@ -107,7 +109,7 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
                   ? "This BIOS is not compiled into the current build. Generate & rebuild to "
                     "switch (or use OpenBIOS)."
                   : "This BIOS is not compiled into this build and cannot be added to it. Use "
-                    "one this build accepts, or clear the field for OpenBIOS.");
+                    "one this build accepts, or OpenBIOS.");
 }
 
 }  // namespace
