@@ -266,8 +266,14 @@ ModPackageRef install(ModPackageManager& manager, const fs::path& file) {
     extract(archive, entries, staging.folder());
 
     auto package = std::make_shared<ModPackage>();
-    demand(ModPackageManager::read_manifest(staging.folder() / "manifest.toml", *package, &reason),
-           reason);
+    if (!ModPackageManager::read_manifest(staging.folder() / "manifest.toml", *package, &reason)) {
+        // Nobody knows the folder, and it is gone by now.
+        const std::string folder = (staging.folder() / "").string();
+        for (size_t at; (at = reason.find(folder)) != reason.npos;) {
+            reason.erase(at, folder.size());
+        }
+        throw std::runtime_error(reason);
+    }
     demand(manager.developer_mode || strip_developer_features(*package),
            "this package contains only developer-channel features, which are not available in this "
            "build");

@@ -53,7 +53,8 @@ class ModPackageManager {
 
     bool state_loaded = false;  // false: state.toml was not read, and is put aside before saving
     std::string state_problem;  // why not; what could be read of it counts all the same
-    std::string kept_state;     // what state.toml comes to; only something else is written
+    bool state_partly_read = false;  // only some entries are lost
+    std::string kept_state;          // what state.toml comes to; only something else is written
 
     // ---- The folder ----
 

@@ -178,6 +178,7 @@ bool ModPackageManager::load_state(std::string* error) {
     quick_mods.clear();
     sources.clear();
     state_problem.clear();
+    state_partly_read = false;
     const std::filesystem::path file = root / "state.toml";
     std::error_code code;
     if (std::filesystem::exists(file, code) || code) {
@@ -185,6 +186,7 @@ bool ModPackageManager::load_state(std::string* error) {
             demand(!code, code.message().c_str());
             const TomlFile state(file, "state.toml");
             state_problem = read_state(state.root(), *this);
+            state_partly_read = !state_problem.empty();
         } catch (const std::exception& fault) {
             state_problem = fault.what();
         }
