@@ -80,31 +80,44 @@ void choose(LauncherControls& controls, int player, std::string_view guid, uint3
     controls.players[size_t(player - 1)].pad_was_found = true;
 }
 
-// By one of the players before `end`, except `player`.
-bool is_claimed(const LauncherControls& controls, std::string_view guid, int player, int end) {
-    for (int other = 1; other < end; ++other) {
-        if (other != player && wants_gamepad(controls, other) &&
-            equal_ignoring_case(choice_of(controls, other).guid, guid)) {
-            return true;
-        }
-    }
-    return false;
-}
-
-// The first one that nobody has, else the first one.
-const LauncherPadInfo* free_pad(const LauncherControls& controls,
-                                std::span<const LauncherPadInfo> pads, int player, int end) {
-    const auto found = std::find_if(pads.begin(), pads.end(), [&](const LauncherPadInfo& pad) {
-        return !pad.guid.empty() && !is_claimed(controls, pad.guid, player, end);
-    });
-    return found != pads.end() ? &*found : pads.empty() ? nullptr : &pads.front();
-}
-
-const LauncherPadInfo* pad_with(std::span<const LauncherPadInfo> pads, std::string_view guid) {
-    const auto found = std::find_if(pads.begin(), pads.end(), [guid](const LauncherPadInfo& pad) {
-        return equal_ignoring_case(pad.guid, guid);
+// The connected gamepad that the player holds; null for none.
+const LauncherPadInfo* held_pad(const LauncherControls& controls,
+                                std::span<const LauncherPadInfo> pads, int player) {
+    const Choice choice = choice_of(controls, player);
+    const auto found = std::find_if(pads.begin(), pads.end(), [&choice](const auto& pad) {
+        return choice.source == LAUNCHER_SOURCE_GAMEPAD &&
+               choice.id == int32_t(pad.instance_id) + 1 &&
+               equal_ignoring_case(choice.guid, pad.guid);
     });
     return found == pads.end() ? nullptr : &*found;
+}
+
+// The first one that nobody holds; null for none. With a GUID only one of that model.
+const LauncherPadInfo* free_pad(const LauncherControls& controls,
+                                std::span<const LauncherPadInfo> pads, std::string_view guid = {}) {
+    const auto found = std::find_if(pads.begin(), pads.end(), [&](const LauncherPadInfo& pad) {
+        bool held = false;
+        for (int player = 1; player <= controls.visible_players; ++player) {
+            held |= held_pad(controls, pads, player) == &pad;
+        }
+        return !held && !pad.guid.empty() && (guid.empty() || equal_ignoring_case(pad.guid, guid));
+    });
+    return found == pads.end() ? nullptr : &*found;
+}
+
+// A gamepad that was here before and that no player waits for.
+const PadProfile* forgotten_pad(const LauncherControls& controls) {
+    for (const PadProfile& known : s.pads.all()) {
+        bool wanted = false;
+        for (int player = 1; player <= controls.visible_players; ++player) {
+            wanted |= wants_gamepad(controls, player) &&
+                      equal_ignoring_case(choice_of(controls, player).guid, known.guid);
+        }
+        if (!wanted) {
+            return &known;
+        }
+    }
+    return nullptr;
 }
 
 std::string name_or(std::string_view name, std::string_view guid) {
@@ -155,8 +168,69 @@ void save_keys(LauncherControls& controls, int player) {
     show_player(controls, player);
 }
 
+// What the player reads: a name of his own, or the device's.
+std::string shown_name(const LauncherPadInfo& pad) {
+    return launcher_binds_psx_name_is_custom(pad.guid) || !pad_name_tells(pad.name)
+               ? name_or(stored_name(pad.guid), pad.guid)
+               : pad.name;
+}
+
+// 1 for the first of its name.
+int number_of(std::span<const LauncherPadInfo> pads, const LauncherPadInfo& pad) {
+    int number = 1;
+    for (size_t i = 0; &pads[i] != &pad; ++i) {
+        number += shown_name(pads[i]) == shown_name(pad);
+    }
+    return number;
+}
+
 void tell_of_pads(LauncherControls& controls) {
     launcher_binds_tell(controls, s.pads.is_saved(), "input.ini");
+}
+
+// Follows plugging and unplugging. Who chose a gamepad comes before who takes any.
+void assign_pads(LauncherControls& controls, std::span<const LauncherPadInfo> pads) {
+    for (const bool takes_any : {false, true}) {
+        for (int player = 1; player <= controls.visible_players; ++player) {
+            const Choice choice = choice_of(controls, player);
+            const bool any = !*choice.guid || controls.players[size_t(player - 1)].pad_was_found;
+            if (!wants_gamepad(controls, player) || any != takes_any ||
+                held_pad(controls, pads, player)) {
+                continue;
+            }
+            choice.id = 0;
+            const LauncherPadInfo* const pad = free_pad(controls, pads, any ? "" : choice.guid);
+            if (pad && any) {
+                choose(controls, player, pad->guid, pad->instance_id, pad->name);
+            } else if (pad) {
+                choice.id = int32_t(pad->instance_id) + 1;
+            } else if (any && !pads.empty()) {
+                choose(controls, player, "", 0, "");  // the others have them all
+            } else if (const PadProfile* known = *choice.guid ? nullptr : forgotten_pad(controls)) {
+                choose(controls, player, known->guid, 0, name_or(known->name, known->guid));
+            }
+        }
+    }
+}
+
+// The game gives what is left to players whose own gamepad is not there.
+void find_stand_ins(LauncherControls& controls, std::span<const LauncherPadInfo> pads) {
+    std::vector<const LauncherPadInfo*> left;
+    for (const LauncherPadInfo& pad : pads) {
+        bool held = false;
+        for (int player = 1; player <= controls.visible_players; ++player) {
+            held |= held_pad(controls, pads, player) == &pad;
+        }
+        if (!held) {
+            left.push_back(&pad);
+        }
+    }
+    auto next = left.begin();
+    for (int player = 1; player <= controls.visible_players; ++player) {
+        const bool waits = wants_gamepad(controls, player) && !choice_of(controls, player).id;
+        controls.players[size_t(player - 1)].stand_in =
+            waits && next != left.end() ? launcher_binds_pad_label(pads, **next++) : "";
+    }
 }
 
 void name_pads(LauncherControls& controls) {
@@ -190,6 +264,7 @@ void launcher_binds_load(LauncherControls& controls, const char* config_path,
     s.pads.load(keys.parent_path() / "input.ini");
     std::copy_n(controls.settings->deadzone_pct, s.deadzones.size(), s.deadzones.begin());
     name_pads(controls);
+    controls.pads_switched_off = !s.pads.is_enabled();
     launcher_binds_refresh(controls);
     show_hotkeys(controls);
 }
@@ -300,63 +375,57 @@ void launcher_binds_delete_psx_gamepad(LauncherControls& controls, int player) {
     launcher_binds_refresh(controls);
 }
 
-void launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
+bool launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
                                          std::span<const LauncherPadInfo> pads) {
+    struct Shown {
+        std::string guid, name, stand_in;
+        int id, number;
+        bool operator==(const Shown&) const = default;
+    };
+    const auto all_shown = [&controls] {
+        std::vector<Shown> all;
+        for (int player = 1; player <= controls.visible_players; ++player) {
+            const Choice choice = choice_of(controls, player);
+            const LauncherControls::Player& own = controls.players[size_t(player - 1)];
+            all.push_back({choice.guid, own.pad_name, own.stand_in, choice.id, own.pad_number});
+        }
+        return all;
+    };
+    const std::vector<Shown> before = all_shown();
+    assign_pads(controls, pads);
+    find_stand_ins(controls, pads);
     for (int player = 1; player <= controls.visible_players; ++player) {
-        if (!wants_gamepad(controls, player)) {
+        if (!wants_gamepad(controls, player) || !has_gamepad(controls, player)) {
             continue;
         }
-        std::string& name = controls.players[size_t(player - 1)].pad_name;
-        const Choice choice = choice_of(controls, player);
-        if (!*choice.guid) {
-            if (const LauncherPadInfo* pad =
-                    free_pad(controls, pads, player, LAUNCHER_PLAYERS + 1)) {
-                choose(controls, player, pad->guid, pad->instance_id, pad->name);
-            } else {
-                for (const PadProfile& known : s.pads.all()) {
-                    if (!is_claimed(controls, known.guid, player, LAUNCHER_PLAYERS + 1)) {
-                        choose(controls, player, known.guid, 0, name_or(known.name, known.guid));
-                        break;
-                    }
-                }
-            }
-            continue;
-        }
-        const LauncherPadInfo* pad = pad_with(pads, choice.guid);
-        choice.id = pad ? int32_t(pad->instance_id) + 1 : 0;
-        const std::string stored = stored_name(choice.guid);
+        LauncherControls::Player& own = controls.players[size_t(player - 1)];
+        const char* guid = choice_of(controls, player).guid;
+        const LauncherPadInfo* pad = held_pad(controls, pads, player);
+        const std::string stored = stored_name(guid);
+        own.pad_number = pad ? number_of(pads, *pad) : 1;
         if (!pad) {
-            name = pad_name_tells(stored) ? stored : name_or(name, choice.guid);
-        } else if (launcher_binds_psx_name_is_custom(choice.guid)) {
-            name = stored;
-        } else if (pad_name_tells(pad->name) && pad->name != name) {
-            name = pad->name;
-            s.pads.remember(choice.guid, name);
+            own.pad_name = pad_name_tells(stored) ? stored : name_or(own.pad_name, guid);
+        } else if (launcher_binds_psx_name_is_custom(guid)) {
+            own.pad_name = stored;
+        } else if (pad_name_tells(pad->name) && pad->name != own.pad_name) {
+            own.pad_name = pad->name;
+            s.pads.remember(guid, own.pad_name);
         }
     }
+    return all_shown() != before;
 }
 
 void launcher_binds_prepare_psx_launch(LauncherControls& controls,
                                        std::span<const LauncherPadInfo> pads) {
-    for (int player = 1; player <= LAUNCHER_PLAYERS; ++player) {
-        if (!wants_gamepad(controls, player)) {
-            continue;
-        }
-        if (!has_gamepad(controls, player)) {
-            if (const LauncherPadInfo* pad = free_pad(controls, pads, player, player)) {
-                choose(controls, player, pad->guid, pad->instance_id, pad->name);
-            }
-        }
-        if (!has_gamepad(controls, player)) {
+    assign_pads(controls, pads);
+    for (int player = 1; player <= controls.visible_players; ++player) {
+        if (!wants_gamepad(controls, player) || !has_gamepad(controls, player)) {
             continue;
         }
         const Choice choice = choice_of(controls, player);
         std::string& name = controls.players[size_t(player - 1)].pad_name;
         const bool own_name = launcher_binds_psx_name_is_custom(choice.guid);
-        const LauncherPadInfo* pad = pad_with(pads, choice.guid);
-        if (pad) {
-            choice.id = int32_t(pad->instance_id) + 1;
-        }
+        const LauncherPadInfo* pad = held_pad(controls, pads, player);
         name = own_name                           ? name_or(stored_name(choice.guid), choice.guid)
                : pad && pad_name_tells(pad->name) ? pad->name
                                                   : name_or(name, choice.guid);
@@ -365,6 +434,12 @@ void launcher_binds_prepare_psx_launch(LauncherControls& controls,
         s.pads.keep(choice.guid, name, own_name,
                     known && !changed ? known->deadzone : choice.deadzone);
     }
+}
+
+std::string launcher_binds_pad_label(std::span<const LauncherPadInfo> pads,
+                                     const LauncherPadInfo& pad) {
+    const int number = number_of(pads, pad);
+    return shown_name(pad) + (number > 1 ? fmt::format(" {}", number) : "");
 }
 
 int launcher_binds_psx_known_count() {

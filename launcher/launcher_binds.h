@@ -22,6 +22,8 @@ constexpr int LAUNCHER_PLAYERS = 8, LAUNCHER_HOTKEYS = 18;
 struct LauncherControls {
     struct Player {
         std::string pad_name;
+        int pad_number = 1;    // among those of the same name that are plugged in
+        std::string stand_in;  // what the game takes while the player's own gamepad is not there
         std::array<std::string, GAMEPAD_ROWS> keys, second_keys, pad_buttons;
         bool has_own_keys = false;   // with which a player without a gamepad plays, too
         bool pad_was_found = false;  // for a player who takes any; he has not chosen it
@@ -31,7 +33,8 @@ struct LauncherControls {
     int visible_players = 2;
     std::array<Player, LAUNCHER_PLAYERS> players;
     std::array<std::string, LAUNCHER_HOTKEYS> hotkeys;
-    std::string unsaved;  // for the player, after a change that could not be kept
+    bool pads_switched_off = false;  // in input.ini: no gamepad plays
+    std::string unsaved;             // for the player, after a change that could not be kept
 };
 
 // A gamepad that is plugged in.
@@ -73,13 +76,18 @@ void launcher_binds_rename_psx_gamepad(LauncherControls& controls, int player,
 // Forgets the player's gamepad. Who had it takes the keyboard.
 void launcher_binds_delete_psx_gamepad(LauncherControls& controls, int player);
 
-// Gives players who want a gamepad one that nobody has, and follows plugging and unplugging.
-void launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
+// Gives players who want a gamepad one that nobody has, and follows plugging and unplugging. True
+// when that changed what the pages show.
+bool launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
                                          std::span<const LauncherPadInfo> pads);
 
 // The last look before the game: every player's gamepad is chosen and kept in the file.
 void launcher_binds_prepare_psx_launch(LauncherControls& controls,
                                        std::span<const LauncherPadInfo> pads);
+
+// A connected gamepad as players read it: two of one name have numbers.
+std::string launcher_binds_pad_label(std::span<const LauncherPadInfo> pads,
+                                     const LauncherPadInfo& pad);
 
 // The gamepads that were ever used, by their place in the list.
 int launcher_binds_psx_known_count();

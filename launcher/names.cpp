@@ -71,9 +71,10 @@ std::string launcher_model_player_src_label(const LauncherModel& m, int player) 
         return "Keyboard + Mouse";
     }
     if (source == LAUNCHER_SOURCE_GAMEPAD) {
-        const std::string& name = m.controls.players[size_t(player)].pad_name;
-        if (!name.empty() && name != "Gamepad") {
-            return name;
+        const LauncherControls::Player& own = m.controls.players[size_t(player)];
+        if (!own.pad_name.empty() && own.pad_name != "Gamepad") {
+            return own.pad_number > 1 ? fmt::format("{} {}", own.pad_name, own.pad_number)
+                                      : own.pad_name;
         }
         if (m.settings.pad_guid[player][0]) {
             return m.settings.pad_guid[player];

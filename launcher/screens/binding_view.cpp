@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "input/psx_keybinds.h"
 #include "launcher/screens/assist_bindings.h"
 #include "launcher/screens/controller_panel.h"
 #include "launcher/screens/panels.h"
@@ -65,8 +66,8 @@ std::string key_text(const LauncherModel& m, int index, int slot) {
     return key == UNBOUND ? "" : key;
 }
 
-// The files have short names for a gamepad's parts.
-std::string readable_source(const std::string& name) {
+// The files have short names for a gamepad's parts, and several for some.
+std::string readable_sources(std::string_view names) {
     struct Name {
         std::string_view file;
         const char* shown;
@@ -80,10 +81,10 @@ std::string readable_source(const std::string& name) {
         {"back", "Select"},
         {"guide", "Guide"},
         {"leftshoulder", "L1"},
-        {"lefttrigger", "L2"},
+        {"lefttrigger+", "L2"},
         {"leftstick", "L3"},
         {"rightshoulder", "R1"},
-        {"righttrigger", "R2"},
+        {"righttrigger+", "R2"},
         {"rightstick", "R3"},
         {"dpup", "D-Pad up"},
         {"dpdown", "D-Pad down"},
@@ -98,13 +99,19 @@ std::string readable_source(const std::string& name) {
         {"rightx-", "Right stick left"},
         {"rightx+", "Right stick right"},
     };
-    const auto found = std::ranges::find(NAMES, std::string_view(name), &Name::file);
-    return found == std::end(NAMES) ? name : found->shown;
+    std::string readable;
+    for (const GamepadSource& source : parse_sources(names)) {
+        const std::string name = source_name(source);
+        const auto found = std::ranges::find(NAMES, std::string_view(name), &Name::file);
+        readable += (readable.empty() ? "" : ", ") +
+                    (found == std::end(NAMES) ? name : std::string(found->shown));
+    }
+    return readable;
 }
 
 std::string pad_text(const LauncherModel& m, int index) {
     const LauncherControls::Player& player = m.controls.players[static_cast<size_t>(m.player)];
-    return has_binding_files(m) ? readable_source(player.pad_buttons[static_cast<size_t>(index)])
+    return has_binding_files(m) ? readable_sources(player.pad_buttons[static_cast<size_t>(index)])
                                 : settings_pad_label(m.settings.player_pads[m.player][index]);
 }
 
@@ -428,6 +435,9 @@ void draw_gamepad_bindings(LauncherModel& m) {
     eyebrow_tracked(fmt::format("GAMEPAD BINDINGS - PLAYER {}", m.player + 1));
     binding_table(m, "psx_pad_binds", 130,
                   [&](int index, float width) { draw_pad_cell(m, index, width); });
+    if (m.controls.pads_switched_off) {
+        text_wrapped(g_th->warn, "No gamepad plays: input.ini has \"enabled = false\".");
+    }
     if (m.capturing && m.capture_pad && !m.capture_assist) {
         const char* all = m.map_all ? " — Map All" : "";
         text(g_th->warn, m.map_all_pad
@@ -533,6 +543,15 @@ void draw_shortcuts(LauncherModel& m) {
     draw_assist_bindings(m, "controller_assist_binds");
 }
 
+// Whether the keyboard presses anything for one of the first two players.
+bool keys_play(const LauncherModel& m, int player) {
+    const auto& source = m.settings.player_source;
+    return source[player] == LAUNCHER_SOURCE_KEYBOARD ||
+           (source[player] == LAUNCHER_SOURCE_GAMEPAD &&
+            psx_keybinds_play_beside(player + 1, player_pad_connected(m, player),
+                                     source[1 - player] == LAUNCHER_SOURCE_KEYBOARD));
+}
+
 }  // namespace
 
 std::string others_on_key(const LauncherModel& m, std::string_view keys, int row, int hotkey) {
@@ -556,8 +575,7 @@ std::string others_on_key(const LauncherModel& m, std::string_view keys, int row
         }
     }
     const int other = 1 - m.player;  // on one keyboard, what both have presses for both
-    if (row >= 0 && other >= 0 && m.controls.players[1].has_own_keys && !*m.settings.pad_guid[0] &&
-        !*m.settings.pad_guid[1]) {
+    if (other >= 0 && has_binding_files(m) && keys_play(m, m.player) && keys_play(m, other)) {
         const LauncherControls::Player& theirs = m.controls.players[static_cast<size_t>(other)];
         for (int i = 0; i < button_count(m); i++) {
             const auto action = static_cast<size_t>(i);

@@ -22,54 +22,62 @@ constexpr size_t MOST_SOURCES = 32;
 int shown_player = 0;
 
 struct Source {
-    std::string guid, label;
-    uint32_t instance = 0;
-    bool connected = false;
+    std::string guid, label, name;
+    uint32_t instance = 0;  // 0: not plugged in
 };
 
 std::string pad_label(std::string_view name) {
     return name.empty() || name == "Gamepad" ? "Controller" : std::string(name);
 }
 
-// Remembered gamepads first, then the player's own, then what else is plugged in.
+// Remembered gamepads first, then the player's own, then what else is plugged in. Two of one model
+// are two, but not plugged in they can't be told apart.
 std::vector<Source> gamepad_sources(const LauncherModel& m, int player) {
     std::vector<Source> sources;
-    const auto add = [&](Source source) {
+    const auto add = [&sources](const std::string& guid, const std::string& name) {
         const bool listed = std::ranges::any_of(
-            sources, [&](const Source& other) { return other.guid == source.guid; });
-        if (!source.guid.empty() && !listed && sources.size() < MOST_SOURCES) {
-            sources.push_back(std::move(source));
+            sources, [&guid](const Source& other) { return other.guid == guid; });
+        if (guid.empty() || listed) {
+            return;
         }
-    };
-    const auto remembered = [&](std::string guid, std::string name, bool custom) {
-        const LauncherPadInfo* pad = connected_pad(guid);
-        if (pad && pad->name != "Gamepad" && (!custom || name.empty())) {
-            name = pad->name;
+        for (const LauncherPadInfo& pad : g_pads) {
+            if (pad.guid == guid) {
+                sources.push_back(
+                    {guid, launcher_binds_pad_label(g_pads, pad), pad.name, pad.instance_id});
+            }
         }
-        add({std::move(guid), std::move(name), pad ? pad->instance_id : 0, pad != nullptr});
+        if (!connected_pad(guid)) {
+            sources.push_back({guid, name, name});
+        }
     };
     if (has_binding_files(m)) {
         std::string guid, name;
         for (int i = 0; i < launcher_binds_psx_known_count(); i++) {
             if (launcher_binds_psx_known_at(i, guid, name)) {
-                remembered(guid, name, launcher_binds_psx_name_is_custom(guid));
+                add(guid, name);
             }
         }
         if (m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD) {
-            remembered(m.settings.pad_guid[player],
-                       m.controls.players[static_cast<size_t>(player)].pad_name, true);
+            add(m.settings.pad_guid[player],
+                m.controls.players[static_cast<size_t>(player)].pad_name);
         }
     }
     for (const LauncherPadInfo& pad : g_pads) {
-        add({pad.guid, pad.name, pad.instance_id, true});
+        add(pad.guid, pad.name);
     }
+    sources.resize(std::min(sources.size(), MOST_SOURCES));
     return sources;
 }
 
-bool taken_by_another(const LauncherModel& m, int player, const std::string& guid) {
+bool has_source(const LauncherModel& m, int player, const Source& source) {
+    return m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD &&
+           source.guid == m.settings.pad_guid[player] &&
+           static_cast<int>(source.instance) == launcher_model_pad_instance(m, player);
+}
+
+bool taken_by_another(const LauncherModel& m, int player, const Source& source) {
     for (int other = 0; other < launcher_model_visible_player_count(m); other++) {
-        if (other != player && m.settings.player_source[other] == LAUNCHER_SOURCE_GAMEPAD &&
-            guid == m.settings.pad_guid[other]) {
+        if (other != player && has_source(m, other, source)) {
             return true;
         }
     }
@@ -78,6 +86,7 @@ bool taken_by_another(const LauncherModel& m, int player, const std::string& gui
 
 void choose_plain_source(LauncherModel& m, int player, int source) {
     launcher_model_set_source(m, player, source);
+    launcher_binds_sync_psx_pad_sources(m.controls, g_pads);
     launcher_binds_refresh(m.controls);
 }
 
@@ -136,15 +145,18 @@ void draw_pad_modes(LauncherModel& m, int player) {
 }
 
 void draw_connection(const LauncherModel& m, int player) {
+    const LauncherControls::Player& own = m.controls.players[static_cast<size_t>(player)];
     const bool plugged = m.settings.player_source[player] != LAUNCHER_SOURCE_NONE;
     const bool without_pad = m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD &&
                              !player_pad_connected(m, player);
-    const bool keyboard = without_pad && m.controls.players[size_t(player)].has_own_keys;
-    const bool missing = without_pad && !keyboard;
-    const char* words = keyboard  ? "keyboard for now"
-                        : missing ? "disconnected"
-                        : plugged ? "connected"
-                                  : "not assigned";
+    const bool other = without_pad && !own.stand_in.empty();
+    const bool keyboard = without_pad && !other && own.has_own_keys;
+    const bool missing = without_pad && !other && !keyboard;
+    const char* words = other      ? "another for now"
+                        : keyboard ? "keyboard for now"
+                        : missing  ? "disconnected"
+                        : plugged  ? "connected"
+                                   : "not assigned";
     const ThemeColor& ink = missing ? g_th->warn : plugged ? g_th->ok : g_th->text_dim;
     constexpr float DOT = 5, SPACE = 8;
     ImGui::AlignTextToFramePadding();
@@ -160,7 +172,10 @@ void draw_connection(const LauncherModel& m, int player) {
     }
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + 2 * DOT + SPACE);
     text(ink, words);
-    tooltip(keyboard ? "No gamepad is plugged in. The keyboard plays in its place." : "");
+    tooltip(
+        other ? fmt::format("This gamepad is not plugged in. {} plays in its place.", own.stand_in)
+        : keyboard ? "No gamepad is free. The keyboard plays in its place."
+                   : "");
 }
 
 void draw_player(LauncherModel& m, int player) {
@@ -197,7 +212,7 @@ const LauncherPadInfo* connected_pad(std::string_view guid) {
 
 bool player_pad_connected(const LauncherModel& m, int player) {
     return m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD &&
-           (connected_pad(m.settings.pad_guid[player]) || launcher_model_pad_instance(m, player));
+           launcher_model_pad_instance(m, player) != 0;
 }
 
 void draw_source_selectables(LauncherModel& m, int player) {
@@ -227,17 +242,19 @@ void draw_source_selectables(LauncherModel& m, int player) {
     for (const Source& source : sources) {
         const std::string label = pad_label(source.label);
         ImGui::PushID(source.guid.c_str());
-        if (choice(source.connected ? label : label + " (disconnected)",
-                   current == LAUNCHER_SOURCE_GAMEPAD && !any &&
-                       source.guid == m.settings.pad_guid[player],
-                   !taken_by_another(m, player, source.guid))) {
+        ImGui::PushID(static_cast<int>(source.instance));
+        if (choice(source.instance ? label : label + " (disconnected)",
+                   !any && has_source(m, player, source), !taken_by_another(m, player, source))) {
             launcher_model_set_source(m, player, LAUNCHER_SOURCE_GAMEPAD,
-                                      static_cast<int>(source.instance), label, source.guid);
+                                      static_cast<int>(source.instance), pad_label(source.name),
+                                      source.guid);
             if (has_binding_files(m)) {
                 launcher_binds_apply_psx_pad_profile(m.controls, player + 1);
             }
+            launcher_binds_sync_psx_pad_sources(m.controls, g_pads);
             launcher_binds_refresh(m.controls);
         }
+        ImGui::PopID();
         ImGui::PopID();
     }
     if (sources.empty()) {

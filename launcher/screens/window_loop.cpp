@@ -167,7 +167,7 @@ void poll_devices(Loop& loop) {
     LauncherModel& m = loop.m;
     loop.window.close_requested |= psx_window_is_gone(loop.window.window);
     g_pads = launcher_input_poll(m.game.gyro_offered);
-    launcher_binds_sync_psx_pad_sources(m.controls, g_pads);
+    loop.changed |= launcher_binds_sync_psx_pad_sources(m.controls, g_pads);
     const bool waiting = capture_waits(m);
     capture_poll(m);
     loop.changed |= waiting != capture_waits(m);

@@ -36,7 +36,7 @@ bool must_close(const PlayerInput& player) {
 }
 
 // The port's last gamepad comes first, then the one that its player chose, then any. What the other
-// port has or had last is left to it. 0 when there is none.
+// port has, had last or waits for is left to it. 0 when there is none.
 SDL_JoystickID choose_gamepad(const PlayerInput& player, const PlayerInput& other) {
     const auto is_preferred = [](const PlayerInput& port, SDL_JoystickID id) {
         return port.kind == INPUT_GAMEPAD && port.preferred_instance == int32_t(id);
@@ -50,7 +50,8 @@ SDL_JoystickID choose_gamepad(const PlayerInput& player, const PlayerInput& othe
         if (taken || (is_preferred(other, id) && !is_preferred(player, id))) {
             continue;
         }
-        const bool has_guid = guid_text(SDL_GetGamepadGUIDForID(id)) == player.guid;
+        const std::string guid = guid_text(SDL_GetGamepadGUIDForID(id));
+        const bool has_guid = guid == player.guid;
         if (is_preferred(player, id) && (has_guid || !*player.guid)) {
             chosen = id;
             break;
@@ -58,7 +59,8 @@ SDL_JoystickID choose_gamepad(const PlayerInput& player, const PlayerInput& othe
         if (has_guid && !chosen) {
             chosen = id;
         }
-        if (!first) {
+        const bool awaited = other.kind == INPUT_GAMEPAD && !other.gamepad && guid == other.guid;
+        if (!first && !awaited) {
             first = id;
         }
     }

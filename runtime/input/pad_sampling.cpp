@@ -52,10 +52,10 @@ bool has_device(int port) {
     return g_players[port].kind != INPUT_NONE || plays_any_gamepad(port);
 }
 
-// The keyboard plays beside a gamepad, but player 2 wants keys of their own for that: those of
-// player 1 would drive both.
 bool has_keys(int port) {
-    return port == 0 || g_players[port].kind == INPUT_KEYBOARD || psx_keybinds_are_own(port + 1);
+    const PlayerInput &player = g_players[port], &other = g_players[1 - port];
+    return player.kind == INPUT_KEYBOARD ||
+           psx_keybinds_play_beside(port + 1, player.gamepad, other.kind == INPUT_KEYBOARD);
 }
 
 // ---- A mod may choose between an analog and a digital pad, by what the player uses ----

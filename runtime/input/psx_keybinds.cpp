@@ -425,6 +425,10 @@ int psx_keybinds_are_own(int player) {
     return bindings != Bindings{default_codes(), {}} && bindings != s.bindings[0];
 }
 
+int psx_keybinds_play_beside(int player, bool has_gamepad, bool other_on_keyboard) {
+    return psx_keybinds_are_own(2) || (player == 1 && !(has_gamepad && other_on_keyboard));
+}
+
 int psx_keybinds_key_owner(int code) {
     const Codes usual = default_codes();
     int owner = KEY_IS_FREE;

@@ -44,6 +44,10 @@ void psx_keybinds_reset_player(int player);
 // Whether somebody gave a player other keys than player 1's and those that all have at first.
 int psx_keybinds_are_own(int player);
 
+// Whether the keyboard plays beside a player's gamepad. It does, unless one key would then press
+// for both of the first two players. `has_gamepad`: it is plugged in.
+int psx_keybinds_play_beside(int player, bool has_gamepad, bool other_on_keyboard);
+
 // Who gave a key, without Ctrl and Alt, to a button or stick of the first two players.
 enum { KEY_IS_FREE = 0, KEY_BY_DEFAULT, KEY_BY_CHOICE };
 int psx_keybinds_key_owner(int code);

@@ -95,6 +95,15 @@ TEST_F(GamepadTest, EachPortFollowsItsPad) {
     EXPECT_EQ(g_players[1].instance, int32_t(first.id));
 }
 
+TEST_F(GamepadTest, OnePlayersGamepadIsNobodyElses) {
+    VirtualPad pad("Pad");
+    SDL_GUIDToString(SDL_GetGamepadGUIDForID(pad.id), g_players[1].guid, sizeof g_players[1].guid);
+    snprintf(g_players[0].guid, sizeof g_players[0].guid, "0300");  // it is not there
+    refresh_player_devices();
+    EXPECT_EQ(g_players[0].gamepad, nullptr);
+    EXPECT_EQ(g_players[1].instance, int32_t(pad.id));
+}
+
 TEST_F(GamepadTest, ADigitalPadTakesTheStickForItsDirections) {
     VirtualPad pad("Pad");
     g_players[0].pad_mode = 2;
@@ -276,6 +285,24 @@ TEST_F(GamepadTest, TwoPlayersOnOneKeyboardHaveTheirOwnKeys) {
     sample();
     EXPECT_EQ(pressed(0), BUTTON_CROSS);
     EXPECT_EQ(pressed(1), 0);
+}
+
+TEST_F(GamepadTest, OneKeyNeverDrivesAPlayerWithAGamepadBesideTheOneOnTheKeyboard) {
+    const auto pressed_by_x = [this](int port) {
+        host_input_note_event(key_event(SDL_EVENT_KEY_DOWN, SDL_SCANCODE_X));
+        sample();
+        const uint16_t buttons = pressed(port);
+        host_input_was_read();
+        sample();
+        return buttons;
+    };
+    host_keymap_load(nullptr);
+    VirtualPad pad("Pad");
+    refresh_player_devices();
+    EXPECT_EQ(pressed_by_x(0), BUTTON_CROSS) << "alone the keyboard plays, too";
+    g_players[1].kind = INPUT_KEYBOARD;
+    EXPECT_EQ(pressed_by_x(0), 0);
+    EXPECT_EQ(pressed_by_x(1), BUTTON_CROSS);
 }
 
 TEST(StickResponse, IsRadial) {
