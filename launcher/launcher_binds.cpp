@@ -206,8 +206,9 @@ void assign_pads(LauncherControls& controls, std::span<const LauncherPadInfo> pa
                 choice.id = int32_t(pad->instance_id) + 1;
             } else if (any && !pads.empty()) {
                 choose(controls, player, "", 0, "");  // the others have them all
-            } else if (const PadProfile* known = *choice.guid ? nullptr : forgotten_pad(controls)) {
-                choose(controls, player, known->guid, 0, name_or(known->name, known->guid));
+            } else if (!*choice.guid) {
+                const PadProfile* const known = forgotten_pad(controls);
+                choose(controls, player, known ? known->guid : "", 0, known ? known->name : "");
             }
         }
     }

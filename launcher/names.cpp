@@ -72,6 +72,9 @@ std::string launcher_model_player_src_label(const LauncherModel& m, int player) 
     }
     if (source == LAUNCHER_SOURCE_GAMEPAD) {
         const LauncherControls::Player& own = m.controls.players[size_t(player)];
+        if (own.pad_was_found && !launcher_model_pad_instance(m, player)) {
+            return "Any gamepad";
+        }
         if (!own.pad_name.empty() && own.pad_name != "Gamepad") {
             return own.pad_number > 1 ? fmt::format("{} {}", own.pad_name, own.pad_number)
                                       : own.pad_name;

@@ -154,5 +154,7 @@ void draw_assist_bindings(LauncherModel& m, const char* table) {
         text_wrapped(g_th->text_dim,
                      "Single-button shortcuts fire with Select held; capture two buttons together "
                      "for a chord without Select.");
+    } else {
+        text(g_th->text, "");  // the page must not grow when it begins to listen
     }
 }

@@ -400,6 +400,15 @@ void draw_keys_cell(LauncherModel& m, int index, float width) {
     draw_key(m, index, 1, half);
 }
 
+// Whether the keyboard presses anything for one of the first two players.
+bool keys_play(const LauncherModel& m, int player) {
+    const auto& source = m.settings.player_source;
+    return source[player] == LAUNCHER_SOURCE_KEYBOARD ||
+           (source[player] == LAUNCHER_SOURCE_GAMEPAD &&
+            psx_keybinds_play_beside(player + 1, player_pad_connected(m, player),
+                                     source[1 - player] == LAUNCHER_SOURCE_KEYBOARD));
+}
+
 // Below the table. True when the profile was to be saved.
 bool draw_binding_buttons(LauncherModel& m, double saved_until) {
     constexpr float SAVE = 130;
@@ -455,6 +464,11 @@ void draw_keyboard_bindings(LauncherModel& m) {
     eyebrow_tracked(fmt::format("KEYBOARD BINDINGS - PLAYER {}", m.player + 1));
     text_wrapped(g_th->text_dim,
                  "Click to rebind, right-click to clear; yellow = bound more than once.");
+    if (m.player == 1 && has_binding_files(m) && !keys_play(m, 1) &&
+        m.settings.player_source[1] == LAUNCHER_SOURCE_GAMEPAD) {
+        text_wrapped(g_th->text_dim,
+                     "These keys play as soon as they differ from those of player 1.");
+    }
     binding_table(m, "psx_key_binds", 184,
                   [&](int index, float width) { draw_keys_cell(m, index, width); });
     if (m.capturing && !m.capture_pad && !m.capture_assist) {
@@ -543,16 +557,20 @@ void draw_shortcuts(LauncherModel& m) {
     draw_assist_bindings(m, "controller_assist_binds");
 }
 
-// Whether the keyboard presses anything for one of the first two players.
-bool keys_play(const LauncherModel& m, int player) {
-    const auto& source = m.settings.player_source;
-    return source[player] == LAUNCHER_SOURCE_KEYBOARD ||
-           (source[player] == LAUNCHER_SOURCE_GAMEPAD &&
-            psx_keybinds_play_beside(player + 1, player_pad_connected(m, player),
-                                     source[1 - player] == LAUNCHER_SOURCE_KEYBOARD));
-}
-
 }  // namespace
+
+bool shares_keys(const LauncherModel& m, int player) {
+    if (player > 1 || !has_binding_files(m) || !keys_play(m, 0) || !keys_play(m, 1)) {
+        return false;
+    }
+    const LauncherControls::Player &one = m.controls.players[0], &two = m.controls.players[1];
+    const auto is_theirs = [&two](const std::string& key) {
+        return key != UNBOUND && (std::ranges::count(two.keys, key) > 0 ||
+                                  std::ranges::count(two.second_keys, key) > 0);
+    };
+    return std::ranges::any_of(one.keys, is_theirs) ||
+           std::ranges::any_of(one.second_keys, is_theirs);
+}
 
 std::string others_on_key(const LauncherModel& m, std::string_view keys, int row, int hotkey) {
     constexpr int DIRECTIONS = 4, FIRST_STICK_ROW = 16, OPEN_MENU = 16;

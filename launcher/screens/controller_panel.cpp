@@ -144,38 +144,58 @@ void draw_pad_modes(LauncherModel& m, int player) {
     }
 }
 
-void draw_connection(const LauncherModel& m, int player) {
+// How a player's device plays now.
+struct Connection {
+    const char* words;
+    const ThemeColor& ink;
+    bool plays;
+    std::string help = {};
+};
+
+Connection connection_of(const LauncherModel& m, int player) {
     const LauncherControls::Player& own = m.controls.players[static_cast<size_t>(player)];
-    const bool plugged = m.settings.player_source[player] != LAUNCHER_SOURCE_NONE;
-    const bool without_pad = m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD &&
-                             !player_pad_connected(m, player);
-    const bool other = without_pad && !own.stand_in.empty();
-    const bool keyboard = without_pad && !other && own.has_own_keys;
-    const bool missing = without_pad && !other && !keyboard;
-    const char* words = other      ? "another for now"
-                        : keyboard ? "keyboard for now"
-                        : missing  ? "disconnected"
-                        : plugged  ? "connected"
-                                   : "not assigned";
-    const ThemeColor& ink = missing ? g_th->warn : plugged ? g_th->ok : g_th->text_dim;
+    if (m.settings.player_source[player] == LAUNCHER_SOURCE_NONE) {
+        return {"not assigned", g_th->text_dim, false};
+    }
+    if (player_pad_connected(m, player)) {
+        return {"connected", g_th->ok, true};
+    }
+    const bool keyboard = m.settings.player_source[player] == LAUNCHER_SOURCE_KEYBOARD;
+    if (!keyboard && !own.stand_in.empty()) {
+        return {
+            "another for now", g_th->ok, true,
+            fmt::format("This gamepad is not plugged in. {} plays in its place.", own.stand_in)};
+    }
+    if (!keyboard && !own.has_own_keys) {
+        return {"disconnected", g_th->warn, false};
+    }
+    if (shares_keys(m, player)) {
+        return {"shares keys", g_th->warn, true,
+                "Some keys press for both players. Choose others under Configure: they are yellow "
+                "there."};
+    }
+    return keyboard ? Connection{"connected", g_th->ok, true}
+                    : Connection{"keyboard for now", g_th->ok, true,
+                                 "No gamepad is free. The keyboard plays in its place."};
+}
+
+void draw_connection(const LauncherModel& m, int player) {
+    const Connection connection = connection_of(m, player);
     constexpr float DOT = 5, SPACE = 8;
     ImGui::AlignTextToFramePadding();
-    const float width = 2 * DOT + SPACE + text_width(words);
+    const float width = 2 * DOT + SPACE + text_width(connection.words);
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::max((content_width() - width) / 2, 0.0f));
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const ImVec2 middle = {at.x + DOT, at.y + 16};
     ImDrawList* drawing = ImGui::GetWindowDrawList();
-    if (plugged && !missing) {
-        drawing->AddCircleFilled(middle, DOT, packed(ink));
+    if (connection.plays) {
+        drawing->AddCircleFilled(middle, DOT, packed(connection.ink));
     } else {
-        drawing->AddCircle(middle, DOT, packed(ink), 0, 1.5f);
+        drawing->AddCircle(middle, DOT, packed(connection.ink), 0, 1.5f);
     }
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + 2 * DOT + SPACE);
-    text(ink, words);
-    tooltip(
-        other ? fmt::format("This gamepad is not plugged in. {} plays in its place.", own.stand_in)
-        : keyboard ? "No gamepad is free. The keyboard plays in its place."
-                   : "");
+    text(connection.ink, connection.words);
+    tooltip(connection.help);
 }
 
 void draw_player(LauncherModel& m, int player) {

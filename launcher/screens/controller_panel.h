@@ -16,6 +16,9 @@ bool player_pad_connected(const LauncherModel& m, int player);
 // Keys and buttons stand in files of their own; else in the settings.
 bool has_binding_files(const LauncherModel& m);
 
+// Whether one key presses something for each of the first two players, of whom this is one.
+bool shares_keys(const LauncherModel& m, int player);
+
 // Who else does something when one of these keys is pressed: the names of the chosen player's
 // buttons and of hotkeys, with commas. Without those that ask: a row of the pad, a hotkey, or -1.
 std::string others_on_key(const LauncherModel& m, std::string_view keys, int row, int hotkey);

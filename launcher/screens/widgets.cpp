@@ -376,8 +376,25 @@ void state_mark(bool ok) {
 
 // ---- Tooltips ----------------------------------------------------------------------------------
 
+// A tooltip stands below the last item, or above it where the screen ends, so that it covers no
+// value on the same line.
+static void place_beside_line() {
+    constexpr float TALLEST = 60, GAP = 4, LOW = 0.6f;
+    const ImVec2 top = ImGui::GetItemRectMin(), bottom = ImGui::GetItemRectMax();
+    const ImVec2 screen = ImGui::GetIO().DisplaySize;
+    if (bottom.y - top.y > TALLEST) {
+        return;  // a picture or a whole card
+    }
+    const float x =
+        ImGui::IsMouseHoveringRect(top, bottom) ? ImGui::GetMousePos().x : (top.x + bottom.x) / 2;
+    const bool above = bottom.y > LOW * screen.y;
+    ImGui::SetNextWindowPos({x, above ? top.y - GAP : bottom.y + GAP}, ImGuiCond_Always,
+                            {x / screen.x, above ? 1.0f : 0.0f});
+}
+
 void tooltip(std::string_view words, Tip when) {
-    if (words.empty() || !ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) {
+    if (words.empty() || ImGui::IsItemActive() ||
+        !ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) {
         return;
     }
     if (when == Tip::DELAYED) {
@@ -397,6 +414,7 @@ void tooltip(std::string_view words, Tip when) {
             return;
         }
     }
+    place_beside_line();
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(12, 9));
     ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, g_th->radius_sm);
     ImGui::BeginTooltip();
