@@ -59,7 +59,9 @@ void fault(const CdromBytes& = {}) {
 // Each command has its second response behind it.
 
 void getstat(const CdromBytes&) {
-    drive.status |= cdrom_has_disc() ? STATUS_MOTOR : STATUS_SHELL_OPEN;
+    if (!cdrom_has_disc()) {
+        drive.status |= STATUS_SHELL_OPEN;
+    }
     acknowledge();
     if (!drive.lid_open && drive.shell_opened) {
         drive.shell_opened = false;
@@ -265,6 +267,12 @@ void get_td(const CdromBytes& params) {
         respond_fault(STATUS_ERROR, NO_DISC);
         return;
     }
+    if (params.count > 0 && params.bytes[0] != 0xAA &&
+        from_bcd(params.bytes[0]) > iso_cdda_track_count(disc)) {
+        respond_fault(STATUS_ERROR,
+                      BAD_ARGUMENT);  // some games ask until there is no further track
+        return;
+    }
     const auto time = disc_time(int64_t(track_lba(params)) + LEAD_IN_FRAMES);
     respond(ACKNOWLEDGE, {drive.status, time[0], time[1]});
 }
@@ -280,14 +288,15 @@ void seek(const CdromBytes&) {
     stop_everything();
     ++stream_generation;
     drive.read_time = drive.setloc_lba + LEAD_IN_FRAMES;
-    drive.status = (drive.status & 0x3F) | STATUS_SEEKING;
+    drive.status = (drive.status & 0x3F) | STATUS_SEEKING | STATUS_MOTOR;
     acknowledge_twice(COMMAND, delay);
 }
 
+// Only the answer tells of reading: games ask for the status until nothing is under way.
 void finish_seek() {
-    drive.status = (drive.status & 0x9F) | STATUS_READING;
+    drive.status &= ~(STATUS_SEEKING | STATUS_READING);
     drive.setloc_far = drive.setloc_pending = 0;
-    complete();
+    respond(COMPLETE, {uint8_t(drive.status | STATUS_READING)});
 }
 
 void test(const CdromBytes& params) {

@@ -18,7 +18,8 @@
 // The guest writes parameters and a command, and gets a response with an interrupt some time later.
 // Many commands answer twice: "understood" at once, "done" when the mechanics have moved. Both wait
 // for the guest: a second response until the first was acknowledged, and a command that comes
-// before that until then. A new command drops a second response that is still due.
+// before that until then. A new command drops a second response that is still due. Until a response
+// arrives, the ports look as if there were none.
 
 namespace cdrom {
 
@@ -59,13 +60,26 @@ void log_command(const char* step, uint8_t command, const CdromBytes& params) {
     std::fflush(stderr);
 }
 
+bool response_has_arrived() {
+    return now() >= drive.irq_deadline;
+}
+
+bool response_bytes_wait() {
+    return response_has_arrived() && drive.response_pos < drive.response.count;
+}
+
+void drop_second_response() {
+    trace('X', 0, drive.pending_command);
+    drive.pending = 0;
+    drive.pending_deadline = 0;
+    drive.status &= ~STATUS_SEEKING;  // a guest may ask for the status until the seek is over
+}
+
 void run_command(uint8_t command) {
     trace('C', 0, command);
     event_ring_record_aux(EVENT_ENQ, 17, command);
     if (drive.pending) {
-        trace('X', 0, drive.pending_command);
-        drive.pending = 0;
-        drive.pending_deadline = 0;
+        drop_second_response();
     }
     const CdromBytes params = drive.params;
     drive.response = {};
@@ -134,7 +148,9 @@ void close_lid_if_due() {
 
 void write_acknowledge(uint8_t value) {
     const uint8_t old = drive.irq_flag & 0x1F;
-    drive.irq_flag &= ~(value & 0x1F);
+    if (response_has_arrived()) {
+        drive.irq_flag &= ~(value & 0x1F);
+    }
     if (old != 0 && (drive.irq_flag & 0x1F) == 0) {
         drive.irq_raised = 0;
         present_lid_error();
@@ -161,10 +177,14 @@ void write_request(uint8_t value) {
 
 uint8_t read_status_port() {
     note_empty_read();
-    return uint8_t(
-        drive.index | (drive.params.count == 0 ? 0x08 : 0) | (drive.params.count < 16 ? 0x10 : 0) |
-        (drive.response_pos < drive.response.count ? 0x20 : 0) |
-        (drive.wants_data() && drive.fifo.waits() ? 0x40 : 0) | (drive.queued ? 0x80 : 0));
+    return uint8_t(drive.index | (drive.params.count == 0 ? 0x08 : 0) |
+                   (drive.params.count < 16 ? 0x10 : 0) | (response_bytes_wait() ? 0x20 : 0) |
+                   (drive.wants_data() && drive.fifo.waits() ? 0x40 : 0) |
+                   (drive.queued ? 0x80 : 0));
+}
+
+uint8_t read_flag_port() {
+    return 0xE0 | (response_has_arrived() ? drive.irq_flag : 0);
 }
 
 uint8_t read_port(uint32_t port) {
@@ -172,16 +192,14 @@ uint8_t read_port(uint32_t port) {
         case 0:
             return read_status_port();
         case 1:
-            return drive.response_pos < drive.response.count
-                       ? drive.response.bytes[size_t(drive.response_pos++)]
-                       : 0;
+            return response_bytes_wait() ? drive.response.bytes[size_t(drive.response_pos++)] : 0;
         case 2:
             note_empty_read();
             return drive.wants_data() && drive.fifo.waits()
                        ? drive.fifo.bytes[size_t(drive.fifo.taken++)]
                        : 0;
         default:
-            return drive.index % 2 == 0 ? drive.irq_enable : drive.irq_flag | 0xE0;
+            return drive.index % 2 == 0 ? drive.irq_enable : read_flag_port();
     }
 }
 
@@ -259,8 +277,7 @@ void respond(Interrupt type, std::initializer_list<uint8_t> bytes) {
 }
 
 void present_interrupt() {
-    if (!(drive.irq_flag & drive.irq_enable & 7) || drive.irq_raised ||
-        now() < drive.irq_deadline) {
+    if (!(drive.irq_flag & drive.irq_enable & 7) || drive.irq_raised || !response_has_arrived()) {
         return;
     }
     drive.irq_raised = 1;

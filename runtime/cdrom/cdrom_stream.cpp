@@ -235,7 +235,7 @@ void start_read_stream(Command command) {
     counters.read_start.add(delay);
     ++counters.stream_starts;
     drive.reading = 1;
-    drive.status |= STATUS_READING;
+    drive.status |= STATUS_READING | STATUS_MOTOR;
     event_ring_record_aux(EVENT_ENQ, 18, uint32_t(delay));
     log_stream_start(delay);
 }

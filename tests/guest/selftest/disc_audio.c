@@ -3,31 +3,34 @@
 #include "selftest.h"
 
 enum {
+    GET_STATE = 0x01,
     SET_POSITION = 0x02,
     PLAY = 0x03,
     PAUSE = 0x09,
     SET_FILTER = 0x0D,
     SET_MODE = 0x0E,
+    SEEK = 0x15,
     READ = 0x1B
 };
 enum { WHICH_SECTOR = 0x10, WHERE = 0x11 };
 enum { DATA_READY = 1, ACKNOWLEDGE = 3 };
+enum { SEEKING = 0x40 };  // in the state
 enum { STREAM_SOUND = 0x40, FILTERED = 0x08, DOUBLE_SPEED = 0x80 };
 
 enum { FILM_SECTORS = 96, SOUND_EVERY = 8, HEADER_WORDS = 8, DATA_WORDS = 504 };
 
-// Gives a command and returns the first byte of its answer.
+// Gives a command and returns the first byte of its answer. What was left of the command before is
+// acknowledged right behind it, as some games do.
 static int command(int number, const uint8_t* parameters, int count) {
-    CD_PORT(0) = 1;
-    CD_PORT(3) = 0x1F;
     CD_PORT(0) = 0;
     for (int i = 0; i < count; i++) {
         CD_PORT(2) = parameters[i];
     }
     CD_PORT(1) = number;
     CD_PORT(0) = 1;
-    while ((CD_PORT(3) & 7) != ACKNOWLEDGE) {
-        if (CD_PORT(3) & 7) {
+    CD_PORT(3) = 0x1F;
+    for (int type; (type = CD_PORT(3) & 7) != ACKNOWLEDGE;) {
+        if (type) {
             CD_PORT(3) = 0x1F;  // still about the command before
         }
     }
@@ -67,12 +70,29 @@ static bool play_track(void) {
     return true;
 }
 
-static void start_stream(int sector, uint8_t speed) {
+static void set_position(int sector) {
     const int position = sector + 150;
     const uint8_t place[] = {bcd(position / 4500), bcd(position / 75 % 60), bcd(position % 75)};
+    command(SET_POSITION, place, 3);
+}
+
+// Games without interrupts ask for the state until the drive is there.
+static bool seek(int sector) {
+    set_position(0);
+    command(SEEK, 0, 0);
+    set_position(sector);
+    EXPECT(command(SEEK, 0, 0) & SEEKING);
+    int questions = 0;
+    while (command(GET_STATE, 0, 0) & SEEKING) {
+        EXPECT(++questions < 1000);
+    }
+    return true;
+}
+
+static void start_stream(int sector, uint8_t speed) {
     command(SET_FILTER, (const uint8_t[]){1, 0}, 2);
     command(SET_MODE, (const uint8_t[]){STREAM_SOUND | FILTERED | speed}, 1);
-    command(SET_POSITION, place, 3);
+    set_position(sector);
     command(READ, 0, 0);
 }
 
@@ -146,7 +166,8 @@ bool test_disc_audio(void) {
     EXPECT(first_file("cdrom:\\FILM.STR", &film) == &film);
     I_MASK &= ~IRQ_CD;  // the kernel's driver need not look
     start_sound();
-    const bool fine = play_track() && play_stream(stream.start) && watch_film(film.start);
+    const bool fine =
+        seek(film.start) && play_track() && play_stream(stream.start) && watch_film(film.start);
     wait_frames(4);
     CD_PORT(0) = 1;
     CD_PORT(3) = 0x1F;
