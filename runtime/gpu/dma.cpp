@@ -36,7 +36,6 @@ constexpr uint32_t DPCR_OFFSET = 0x70;
 constexpr uint32_t DICR_OFFSET = 0x74;
 
 constexpr uint32_t DICR_FORCE = 1u << 15;
-constexpr uint32_t DICR_MASTER_ENABLE = 1u << 23;
 constexpr uint32_t DICR_WRITABLE = 0x00FF807F;
 constexpr uint32_t DICR_FLAGS = 0x7F000000;
 constexpr uint32_t DICR_PENDING = 1u << 31;
@@ -50,7 +49,7 @@ uint32_t s_initiators[DMA_CHANNELS];  // guest code that started each channel
 
 uint32_t dicr_with_pending() {
     const bool pending = (g_dma.dicr & DICR_FORCE) ||
-                         ((g_dma.dicr & DICR_MASTER_ENABLE) && (g_dma.dicr & DICR_FLAGS));
+                         ((g_dma.dicr & DMA_MASTER_INTERRUPT) && (g_dma.dicr & DICR_FLAGS));
     return g_dma.dicr | (pending ? DICR_PENDING : 0);
 }
 
@@ -104,7 +103,7 @@ void dma_complete(uint32_t channel) {
     DmaChannel& ch = g_dma.channels[channel];
     const uint32_t dicr = dicr_with_pending(), irqs = i_stat;
     ch.chcr &= ~(DMA_STARTED | DMA_TRIGGER);
-    if ((g_dma.dicr & DICR_MASTER_ENABLE) && (g_dma.dicr >> (16 + channel) & 1)) {
+    if (dma_interrupts(channel)) {
         change_dicr(g_dma.dicr | 1u << (24 + channel));
     }
     trace({.kind = DMA_TRACE_COMPLETE,
@@ -188,6 +187,7 @@ void start(uint32_t channel) {
         return;
     }
     ch.chcr &= ~DMA_TRIGGER;
+    g_dma.ends[channel] = {};  // of the transfer before, which the guest has seen end at the device
     const uint32_t words = transfer_words(channel);
     trace({.kind = DMA_TRACE_START,
            .channel = int32_t(channel),
@@ -243,6 +243,19 @@ bool is_idle() {
         active |= end.active;
     }
     return !active;
+}
+
+// Channels may be set going first and switched on afterwards. One whose words have moved already
+// only has its end to come.
+void change_dpcr(uint32_t value) {
+    const uint32_t before = g_dma.dpcr;
+    g_dma.dpcr = value;
+    for (uint32_t channel = 0; channel < DMA_CHANNELS; ++channel) {
+        const bool switched_on = (value & ~before) >> (4 * channel + 3) & 1;
+        if (switched_on && !g_dma.ends[channel].active) {
+            start(channel);
+        }
+    }
 }
 
 void cancel(uint32_t channel) {
@@ -334,7 +347,7 @@ void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask) {
     const uint32_t offset = address - PORT_DMA;
     const auto merged = [=](uint32_t old) { return (old & ~mask) | (value & mask); };
     if (offset == DPCR_OFFSET) {
-        g_dma.dpcr = merged(g_dma.dpcr);
+        change_dpcr(merged(g_dma.dpcr));
     } else if (offset == DICR_OFFSET) {
         const uint32_t written = (merged(g_dma.dicr) & DICR_WRITABLE) | (g_dma.dicr & DICR_FLAGS);
         const uint32_t dicr = dicr_with_pending(), irqs = i_stat;
@@ -369,11 +382,7 @@ void dma_advance(uint32_t cycles) {
     if (cycles == 0 || is_idle()) {
         return;
     }
-    dma_advance_mdec(cycles);
-    if (dma_list_runs()) {
-        dma_advance_list(cycles);
-    }
-    dma_advance_cdrom(cycles);
+    // First, because a list that ends now has its last drawing still to come.
     for (uint32_t channel = 0; channel < DMA_CHANNELS; ++channel) {
         DmaPendingEnd& end = g_dma.ends[channel];
         if (end.active && cycles < end.cycles) {
@@ -383,6 +392,11 @@ void dma_advance(uint32_t cycles) {
             dma_complete(channel);
         }
     }
+    dma_advance_mdec(cycles);
+    if (dma_list_runs()) {
+        dma_advance_list(cycles);
+    }
+    dma_advance_cdrom(cycles);
 }
 
 uint32_t dma_cycles_to_internal_event() {
@@ -436,11 +450,10 @@ uint32_t dma_cycles_to_irq(uint32_t irq_mask) {
 }
 
 uint32_t dma_cycles_to_deliverable_irq(uint32_t irq_mask) {
-    if (!(irq_mask >> IRQ_DMA & 1) || !(g_dma.dicr & DICR_MASTER_ENABLE)) {
+    if (!(irq_mask >> IRQ_DMA & 1)) {
         return PSX_NO_EVENT;
     }
-    return cycles_to_completion(
-        [](uint32_t channel) { return (g_dma.dicr >> (16 + channel) & 1) != 0; });
+    return cycles_to_completion(dma_interrupts);
 }
 
 int dma_gpu_linked_list_active() {

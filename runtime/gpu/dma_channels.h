@@ -61,6 +61,13 @@ inline bool dma_runs(uint32_t channel) {
     return (g_dma.channels[channel].chcr & DMA_STARTED) && (g_dma.dpcr >> (4 * channel + 3) & 1);
 }
 
+inline constexpr uint32_t DMA_MASTER_INTERRUPT = 1u << 23;
+
+// Whether the guest wants an interrupt at a channel's end.
+inline bool dma_interrupts(uint32_t channel) {
+    return (g_dma.dicr & DMA_MASTER_INTERRUPT) && (g_dma.dicr >> (16 + channel) & 1);
+}
+
 // BCR's size field, where 0 stands for 0x10000.
 inline uint32_t dma_block_words(uint32_t bcr) {
     return (bcr & 0xFFFF) ? (bcr & 0xFFFF) : 0x10000;

@@ -1,5 +1,5 @@
-// An empty ordering table, written backwards by the clearing channel, and a program that waits for
-// a transfer in nothing but memory.
+// An empty ordering table, written backwards by the clearing channel, and programs that wait for a
+// transfer in nothing but memory.
 #include "selftest.h"
 
 enum { ENTRIES = 64 };
@@ -30,18 +30,54 @@ static bool wait_in_memory(void) {
     return true;
 }
 
+static volatile bool drawing;
+
+static int drawing_ended(void) {
+    return I_STAT & I_MASK & IRQ_DMA;
+}
+
+static void note_end(int verdict) {
+    (void)verdict;
+    DMA_INTERRUPTS = DMA_INTERRUPTS;  // clears the flags that it shows
+    I_STAT = ~IRQ_DMA;
+    drawing = false;
+}
+
+// The note is made after the list was started, and the interrupt at its end clears it.
+static bool wait_for_drawing(uint32_t* table) {
+    InterruptHandler handler = {.handle = note_end, .is_mine = drawing_ended};
+    enqueue_handler(1, &handler);
+    DMA_INTERRUPTS = 1 << 23 | 1 << (16 + DMA_GPU);
+    I_MASK |= IRQ_DMA;
+    GP1 = 0x04000002;
+    DMA_ADDRESS(DMA_GPU) = (uint32_t)&table[ENTRIES - 1];
+    DMA_BLOCKS(DMA_GPU) = 0;
+    DMA_CONTROL(DMA_GPU) = 0x01000401;
+    drawing = true;
+    for (int frame = 0; drawing && frame < 5; frame++) {
+        wait_for_vblank();
+    }
+    I_MASK &= ~IRQ_DMA;
+    DMA_INTERRUPTS = 0;
+    GP1 = 0x04000000;
+    dequeue_handler(1, &handler);
+    EXPECT(!drawing);
+    return true;
+}
+
 bool test_dma(void) {
     static uint32_t table[ENTRIES];
     memset(table, 0xEE, sizeof table);
-    DMA_ENABLE |= 8 << (4 * DMA_CLEAR);
+    DMA_ENABLE &= ~(8 << (4 * DMA_CLEAR));
     DMA_ADDRESS(DMA_CLEAR) = (uint32_t)&table[ENTRIES - 1];
     DMA_BLOCKS(DMA_CLEAR) = ENTRIES;
     DMA_CONTROL(DMA_CLEAR) = 0x11000002;
+    DMA_ENABLE |= 8 << (4 * DMA_CLEAR);  // some games switch the channel on last
     while (DMA_CONTROL(DMA_CLEAR) & DMA_BUSY) {
     }
     EXPECT_EQUAL(table[0], 0x00FFFFFF);
     for (int i = 1; i < ENTRIES; i++) {
         EXPECT_EQUAL(table[i], (uint32_t)&table[i - 1] & 0xFFFFFF);
     }
-    return wait_in_memory();
+    return wait_in_memory() && wait_for_drawing(table);
 }
