@@ -1,4 +1,4 @@
-// Sound RAM by DMA, and a voice that plays a sample to its end.
+// Sound RAM by DMA, and voices that play a sample to its end.
 #include "selftest.h"
 
 enum { CONTROL = 0x1AA, TRANSFER_ADDRESS = 0x1A6, TRANSFER_CONTROL = 0x1AC };
@@ -42,15 +42,18 @@ bool test_spu(void) {
     EXPECT_EQUAL(memcmp(sample, back, sizeof sample), 0);
 
     SPU(0x180) = SPU(0x182) = 0x1000;
-    SPU(0x00) = SPU(0x02) = 0x1000;  // voice 0: volumes, pitch, start, envelope
-    SPU(0x04) = 0x1000;
-    SPU(0x06) = START / 8;
-    SPU(0x08) = 0x000F;
-    SPU(0x0A) = 0x0000;
-    SPU(KEY_ON) = 1;
-    wait_for_vblank();
-    wait_for_vblank();
-    EXPECT_EQUAL(SPU(ENDED) & 1, 1);
+    const uint16_t pitches[] = {0x1000, 0x4000, 0xFFFF};
+    for (int i = 0; i < 3; i++) {
+        SPU(0x00) = SPU(0x02) = 0x1000;  // voice 0: volumes, pitch, start, envelope
+        SPU(0x04) = pitches[i];
+        SPU(0x06) = START / 8;
+        SPU(0x08) = 0x000F;
+        SPU(0x0A) = 0x0000;
+        SPU(KEY_ON) = 1;
+        wait_for_vblank();
+        wait_for_vblank();
+        EXPECT_EQUAL(SPU(ENDED) & 1, 1);
+    }
     SPU(0x180) = SPU(0x182) = 0;
     return true;
 }
