@@ -82,6 +82,7 @@ static void start_kernel(void) {
     tables->process->thread = &tables->threads[0];
     reset_exit();
     stop_pads();
+    init_cards(0);
     stop_cards();
     change_clear_pad(1);
     enqueue_syscall_handler(0);

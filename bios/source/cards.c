@@ -32,6 +32,7 @@ static struct {
     int step_at_vblank;
     int transfers_since_vblank;
     bool started;
+    bool with_pads;         // start_cards starts the pads, too
     bool new_card_allowed;  // to the next job
     int last_port;
 } card;
@@ -228,7 +229,7 @@ static void drop_jobs(void) {
 }
 
 int init_cards(int with_pads) {
-    (void)with_pads;
+    card.with_pads = with_pads;
     drop_jobs();
     return 1;
 }
@@ -239,6 +240,9 @@ int start_cards(void) {
     handler.is_mine = is_mine;
     enqueue_handler(2, &handler);
     serial_start();
+    if (card.with_pads) {  // many games never call start_pads
+        start_pads();
+    }
     return 1;
 }
 

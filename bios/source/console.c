@@ -161,8 +161,13 @@ int print(const char* format, ...) {
     return written;
 }
 
+// Not through print, which uses room for four arguments on the caller's stack: some programs
+// reserve room for this one only.
 void put_line(const char* text) {
-    print("%s\n", text);
+    for (text = text ? text : "<NULL>"; *text; text++) {
+        put_console(*text);
+    }
+    put_console('\n');
 }
 
 int get_console(void) {

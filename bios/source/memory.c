@@ -66,7 +66,8 @@ void clear_bytes(void* to, int size) {
     memset(to, 0, size);
 }
 
-// A heap is a row of blocks, each behind its header, closed by a used block of size 0.
+// A heap is a row of blocks, each behind its header. Nothing marks its end in memory: some games
+// lay a heap of their own over the end of this one.
 typedef struct Block {
     uint32_t size;  // bytes behind the header, a multiple of 4; bit 0 set while in use
 } Block;
@@ -75,6 +76,7 @@ enum { USED = 1 };
 
 typedef struct Heap {
     Block* first;
+    Block* end;
 } Heap;
 
 static Heap game_heap;
@@ -90,23 +92,24 @@ static Block* after(Block* block) {
 
 static void make_heap(Heap* heap, void* memory, uint32_t size) {
     heap->first = (Block*)(((uint32_t)memory + 3) & ~3);
-    heap->first->size = (size & ~3) - 2 * sizeof(Block);
-    after(heap->first)->size = USED;
+    heap->end = (Block*)(((uint32_t)memory + size) & ~3);
+    heap->first->size = (heap->end - heap->first - 1) * sizeof(Block);
 }
 
 static void* allocate(Heap* heap, uint32_t size) {
-    size = size ? (size + 3) & ~3 : 4;  // only the last block is empty
-    for (Block* block = heap->first; block && block->size != USED; block = after(block)) {
+    size = (size + 3) & ~3;
+    for (Block* block = heap->first; block < heap->end; block = after(block)) {
         if (block->size & USED) {
             continue;
         }
-        while (!(after(block)->size & USED)) {  // joins what was freed behind it
-            block->size += sizeof(Block) + after(block)->size;
+        // Joins what was freed behind it.
+        for (Block* next; (next = after(block)) < heap->end && !(next->size & USED);) {
+            block->size += sizeof(Block) + next->size;
         }
         if (block->size < size) {
             continue;
         }
-        if (block->size > size + sizeof(Block)) {
+        if (block->size >= size + sizeof(Block)) {
             const uint32_t rest = block->size - size - sizeof(Block);
             block->size = size;
             after(block)->size = rest;

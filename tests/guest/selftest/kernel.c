@@ -15,6 +15,7 @@ enum {
     ALLOCATE = 0x33,
     RELEASE = 0x34,
     START_HEAP = 0x39,
+    PUT_LINE = 0x3E,
     UNKNOWN = 0xB2
 };
 
@@ -31,6 +32,21 @@ static uint32_t call(uint32_t number, uint32_t a, uint32_t b, uint32_t c, uint32
                      : "$1", "$3", "$8", "$10", "$11", "$12", "$13", "$14", "$15", "$24", "$25",
                        "$31", "hi", "lo", "memory");
     return v0;
+}
+
+// Programs in assembly language may reserve room on the stack for as many arguments as they pass.
+// Returns the word behind that room.
+static uint32_t put_line_from_small_frame(const char* text, uint32_t mark) {
+    uint32_t after;
+    __asm__ volatile(
+        "addiu $sp, $sp, -8\n sw %2, 4($sp)\n"
+        "move $4, %1\n li $9, %3\n li $10, 0xA0\n jalr $10\n"
+        "lw %0, 4($sp)\n addiu $sp, $sp, 8"
+        : "=r"(after)
+        : "r"(text), "r"(mark), "i"(PUT_LINE)
+        : "$1", "$2", "$3", "$4", "$5", "$6", "$7", "$8", "$9", "$10", "$11", "$12", "$13", "$14",
+          "$15", "$24", "$25", "$31", "hi", "lo", "memory");
+    return after;
 }
 
 #define CALL_1(number, a) call(number, (uint32_t)(a), 0, 0, 0)
@@ -106,6 +122,12 @@ bool test_kernel(void) {
     EXPECT_EQUAL(CALL_1(ALLOCATE, 900), first);  // freed neighbours are one again
     EXPECT(CALL_1(ALLOCATE, 0));
     EXPECT(CALL_1(ALLOCATE, 4));  // a block without bytes is no end of the heap
+    CALL_2(START_HEAP, heap, sizeof heap);
+    memset(heap + 128, 0, sizeof heap / 2);  // some games lay their own heap over the end
+    EXPECT(!CALL_1(ALLOCATE, sizeof heap));
+    EXPECT(CALL_1(ALLOCATE, 100));
+
+    EXPECT_EQUAL(put_line_from_small_frame("selftest puts", 0x1234), 0x1234);
     const uint8_t* minus = find_wide_character(0x817C);
     EXPECT(!minus[0] && minus[2 * 6] && !minus[2 * 12]);
     EXPECT_EQUAL(find_wide_character(0x889F), -1);
