@@ -47,7 +47,7 @@ void open_audio() {
     const AudioRequest request = {.rate = 44100,
                                   .format = SDL_AUDIO_S16,
                                   .channels = 2,
-                                  .frames_per_buffer = 512,
+                                  .frames_per_buffer = 1024,
                                   .pull = legacy ? nullptr : sdl_drc_callback,
                                   .user = nullptr};
     if (!legacy) {  // before the device starts: its thread pulls from the ring at once
