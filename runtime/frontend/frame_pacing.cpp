@@ -1,10 +1,10 @@
 // The console makes 59.94 or 50 pictures a second. A display that is close to that gets exactly one
 // picture for each of its own frames: nobody hears the game run a thousandth faster, but everybody
 // sees a picture that is shown twice. On any other display the game keeps the console's rate. The
-// sound follows, because the way to the sound card corrects its own rate.
+// sound is played as much faster or slower.
 //
 // The pacer always waits by the clock, also where vsync holds the game back: it then finds nothing
-// left to wait for.
+// left to wait for. Few displays run exactly at the rate that they tell, so it also follows them.
 #include "frontend/frame_pacing.h"
 
 #include <SDL3/SDL.h>
@@ -48,6 +48,7 @@ struct Cadence {
     double host_hz = 0, highest_host_hz = 0;
     SDL_DisplayID display = 0;
     uint64_t detected_at_ms = 0;
+    double given_way = 0;  // of each period, to a display that is slower than it says
     bool vsync_rests = false;
 } cadence;
 
@@ -117,6 +118,10 @@ double guest_frame_period_ms() {
 }
 double pacing_period_ms() {
     return cadence.pacing_period_ms;
+}
+double game_speed() {
+    const double period_ms = cadence.pacing_period_ms * (1 + cadence.given_way);
+    return period_ms > 0 ? cadence.guest_period_ms / period_ms : 1;
 }
 double host_refresh_hz() {
     return cadence.host_hz;
@@ -260,6 +265,22 @@ int psx_display_timing_json(char* text, size_t size) {
 bool frame_pacer_is_late(const FramePacer* pacer, double period_ms) {
     const double overdue = double(SDL_GetPerformanceCounter()) - double(pacer->deadline);
     return pacer->deadline && overdue * 1000 > period_ms * double(SDL_GetPerformanceFrequency());
+}
+
+void frame_pacer_follow_display(FramePacer* pacer, bool steady) {
+    constexpr double PERIODS_TO_LEARN = 30;
+    const double ticks_per_ms = double(SDL_GetPerformanceFrequency()) / 1000;
+    const double overdue_ms =
+        (double(SDL_GetPerformanceCounter()) - double(pacer->deadline)) / ticks_per_ms;
+    const double slowest_ms = cadence.guest_period_ms * (1 + CLOSE_ENOUGH);
+    double given_ms = 0;
+    if (steady && pacer->deadline && psx_present_vsync_owns_cadence()) {
+        const double most_ms = std::max(slowest_ms - cadence.pacing_period_ms, 0.0);
+        given_ms = std::clamp(overdue_ms, 0.0, most_ms);
+        pacer->deadline += uint64_t(given_ms * ticks_per_ms);
+    }
+    const double given_way = given_ms > 0 ? given_ms / cadence.pacing_period_ms : 0;
+    cadence.given_way += (given_way - cadence.given_way) / PERIODS_TO_LEARN;
 }
 
 // Nobody takes the pictures of a window that some desktops hide, and each waits for that in vain.

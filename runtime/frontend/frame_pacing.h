@@ -22,6 +22,7 @@ extern int g_present_vsync_disabled;
 
 double guest_frame_period_ms(void);  // as the console, or a mod, times it
 double pacing_period_ms(void);       // as the pacer waits: the display's own where it is close
+double game_speed(void);             // as the display lets it run; 1: as the console
 double host_refresh_hz(void);        // of the window's display, 0 when unknown
 double host_highest_refresh_hz(void);
 
@@ -51,6 +52,11 @@ int psx_display_timing_json(char* text, size_t size);  // members without braces
 // Waits until the frame is due. Up to twelve late frames are caught up; after a longer stall the
 // schedule begins anew. Returns the time that the next deadline counts from.
 uint64_t frame_pacer_wait(FramePacer* pacer, double period_ms);
+
+// Before the game waits for a frame. A display that is slower than it says makes every one late:
+// where vsync holds them back, the schedule gives way to it. `steady`: no picture is being left
+// out.
+void frame_pacer_follow_display(FramePacer* pacer, bool steady);
 
 // Whether the frame is overdue by more than its own period.
 bool frame_pacer_is_late(const FramePacer* pacer, double period_ms);

@@ -11,6 +11,7 @@
 
 #include <SDL3/SDL.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "app/shutdown.h"
@@ -71,6 +72,7 @@ namespace {
 constexpr int FRAMES_PER_FAST_PICTURE = 30;  // of disc loads and skipped films
 constexpr int FRAMES_PER_UNLIMITED_PICTURE = 4;
 constexpr int MOST_LATE_PICTURES = 5;  // left out in a row
+constexpr int STEADY_PICTURES = 30;    // shown in a row
 constexpr uint16_t NOTHING_PRESSED = 0xFFFF;
 
 // What runs faster than the console in this frame.
@@ -83,6 +85,7 @@ struct Haste {
 // Frames since the last one that was shown, for each kind of haste, and late ones.
 struct SkippedFrames {
     int load = 0, film = 0, by_hand = 0, late = 0;
+    int none = 0;  // so many in a row were shown in time
 } skipped;
 
 bool frames_are_replayed() {
@@ -226,9 +229,11 @@ bool pace_at_console_speed() {
     if (haste.by_hand || haste.load || haste.film || presents_wait_themselves()) {
         return false;
     }
+    frame_pacer_follow_display(&g_frame_pacer, skipped.none >= STEADY_PICTURES);
     const bool late = frame_pacer_is_late(&g_frame_pacer, pacing_period_ms()) &&
                       skipped.late < MOST_LATE_PICTURES && !present_shot_waits();
     skipped.late = late ? skipped.late + 1 : 0;
+    skipped.none = late ? 0 : std::min(skipped.none + 1, STEADY_PICTURES);
     wait_for_frame(pacing_period_ms());
     return late;
 }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "frontend/frame_pacing.h"
+#include "frontend/host_output.h"
 #include "frontend/pad_shortcuts.h"
 #include "frontend/picture/interpolation_schedule.h"
 #include "settings/settings.h"
@@ -50,6 +51,43 @@ TEST(Pacing, SleepsShortOfTheDeadline) {
         EXPECT_EQ(psx_host_deadline_sleep_us(c.now, c.deadline, c.frequency, c.slice), c.sleep_us)
             << c.deadline;
     }
+}
+
+// A window on a display that tells 60 Hz, where vsync holds back the game.
+class Display : public testing::Test {
+  protected:
+    void SetUp() override {
+        setenv("SDL_VIDEODRIVER", "dummy", 1);
+        setenv("PSX_HOST_REFRESH_HZ", "60", 1);
+        setenv("PSX_TRUST_DRIVER_VSYNC", "1", 1);
+        ASSERT_TRUE(SDL_Init(SDL_INIT_VIDEO)) << SDL_GetError();
+        g_host_output.window = SDL_CreateWindow("test", 64, 64, 0);
+        g_settings.video.vsync = 1;
+        refresh_host_display_cadence(1, 1);
+        ASSERT_TRUE(psx_present_vsync_owns_cadence());
+    }
+    void TearDown() override {
+        SDL_DestroyWindow(g_host_output.window);
+        g_host_output = {};
+        SDL_Quit();
+    }
+};
+
+TEST_F(Display, IsFollowedWhereItIsSlowerThanItSays) {
+    const double told = 60 / 59.94;
+    const auto speed_when_late_by = [](double ms, bool steady) {
+        FramePacer pacer;
+        for (int i = 0; i < 300; ++i) {
+            const uint64_t now = SDL_GetPerformanceCounter();
+            pacer.deadline = now - uint64_t(ms / 1000 * double(SDL_GetPerformanceFrequency()));
+            frame_pacer_follow_display(&pacer, steady);
+        }
+        return game_speed();
+    };
+    EXPECT_NEAR(speed_when_late_by(0.1, true), told / (1 + 0.1 * 60 / 1000), 0.002);
+    EXPECT_NEAR(speed_when_late_by(10, true), 0.98, 0.001) << "as far as nobody hears it";
+    EXPECT_NEAR(speed_when_late_by(10, false), told, 0.001) << "the machine is slow";
+    EXPECT_NEAR(speed_when_late_by(-5, true), told, 0.001);
 }
 
 TEST(Pacing, ReadsTheSpeedOfFastForward) {

@@ -1,6 +1,7 @@
 // Sound between two clocks that disagree.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <numbers>
@@ -127,9 +128,32 @@ TEST_F(ResamplerTest, LeavesOutSoundOfAHurriedGameWithoutAClick) {
     EXPECT_NEAR(rab_fill_ms(&resampler), 80, 20);
 }
 
+// A game that stood still has lost the sound of that time. Played on at once, what comes after it
+// would run out in every frame.
+TEST_F(ResamplerTest, IsFilledAgainAfterItRanDry) {
+    constexpr uint64_t FRAME = 735, BUFFER = 1024, SECOND = 44100, STANDS_STILL = SECOND;
+    const std::vector<int16_t> loud(2 * FRAME, 10000);
+    std::vector<int16_t> out(2 * BUFFER);
+    for (const uint64_t lost_ms : {70, 90, 150, 400}) {
+        start();
+        const uint64_t lost = lost_ms * SECOND / 1000;
+        for (uint64_t pulled = 0, pushed = 0; pulled < 4 * SECOND; pulled += BUFFER) {
+            const uint64_t lost_yet = std::clamp(pulled, STANDS_STILL, STANDS_STILL + lost);
+            for (; pushed + FRAME <= pulled - (lost_yet - STANDS_STILL); pushed += FRAME) {
+                rab_push(&resampler, loud.data(), FRAME);
+            }
+            rab_pull(&resampler, out.data(), BUFFER);
+            if (pulled > STANDS_STILL + lost + SECOND / 4) {
+                ASSERT_GT(*std::ranges::min_element(out), 9900) << lost_ms << " at " << pulled;
+            }
+        }
+        rab_free(&resampler);
+    }
+}
+
 TEST_F(ResamplerTest, APauseNeitherClicksNorLosesSound) {
     start();
-    constexpr uint32_t BUFFER = 1024;
+    constexpr uint32_t BUFFER = 1024, GAME_FRAME = 735;
     const std::vector<int16_t> loud(2 * 4410, 10000);
     std::vector<int16_t> out(2 * BUFFER);
     rab_push(&resampler, loud.data(), 4410);
@@ -137,6 +161,7 @@ TEST_F(ResamplerTest, APauseNeitherClicksNorLosesSound) {
     for (int turn = 0; turn < 6; ++turn) {
         const bool paused = turn >= 1 && turn < 4;
         rab_pause(&resampler, paused);
+        rab_push(&resampler, loud.data(), turn == 4 ? GAME_FRAME : 0);
         rab_pull(&resampler, out.data(), BUFFER);
         for (uint32_t i = 0; i < BUFFER; ++i) {
             steepest = std::max(steepest, std::abs(out[2 * i] - before));
@@ -145,7 +170,7 @@ TEST_F(ResamplerTest, APauseNeitherClicksNorLosesSound) {
         EXPECT_EQ(before == 0, paused) << turn;
     }
     EXPECT_LT(steepest, 10000 / 100);
-    EXPECT_NEAR(rab_fill_ms(&resampler), 100 - 3 * BUFFER / 44.1, 1);
+    EXPECT_NEAR(rab_fill_ms(&resampler), 100 - (3 * BUFFER - GAME_FRAME) / 44.1, 1);
     EXPECT_EQ(resampler.stats.underrun_frames, 0u);
 }
 
