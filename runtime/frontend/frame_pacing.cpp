@@ -283,22 +283,43 @@ void frame_pacer_follow_display(FramePacer* pacer, bool steady) {
     cadence.given_way += (given_way - cadence.given_way) / PERIODS_TO_LEARN;
 }
 
+namespace {
+
+// In pictures.
+constexpr int MOST_SLOW_IN_A_ROW = 3, SHORTEST_REST = 300, LONGEST_REST = 60 * SHORTEST_REST;
+
+struct {
+    int slow = 0, quick = 0;    // in a row
+    int shown = SHORTEST_REST;  // since vsync came back
+    int rest = SHORTEST_REST;
+} vsync_trial;
+
+}  // namespace
+
 // Nobody takes the pictures of a window that some desktops hide, and each waits for that in vain.
-// The player comes back to the window before its pictures count again.
+// Without vsync they are quick there, too. So it is tried again, and ever more seldom while that
+// fails at once.
 void rest_vsync_when_slow(uint64_t show_ns) {
     constexpr double SLOW_FRAMES = 2.5;
-    constexpr int MOST_SLOW_IN_A_ROW = 3;
-    static int slow = 0;
+    auto& trial = vsync_trial;
     const bool is_slow = double(show_ns) > SLOW_FRAMES * 1e6 * cadence.guest_period_ms;
-    slow = is_slow && present_effective_swap_interval() ? slow + 1 : 0;
-    if (slow == MOST_SLOW_IN_A_ROW) {
+    trial.slow = is_slow ? trial.slow + 1 : 0;
+    trial.quick = is_slow ? 0 : std::min(trial.quick + 1, LONGEST_REST);
+    trial.shown = std::min(trial.shown + 1, LONGEST_REST);
+    if (trial.slow >= MOST_SLOW_IN_A_ROW && present_effective_swap_interval()) {
+        trial.rest =
+            trial.shown < trial.rest ? std::min(2 * trial.rest, LONGEST_REST) : SHORTEST_REST;
         cadence.vsync_rests = true;
         apply_present_cadence();
+    } else if (trial.quick >= trial.rest) {
+        resume_vsync();
     }
 }
 
 void resume_vsync() {
-    if (std::exchange(cadence.vsync_rests, false)) {
+    const bool rested = std::exchange(cadence.vsync_rests, false);
+    if (std::exchange(g_present_vsync_disabled, 0) || rested) {
+        vsync_trial.slow = vsync_trial.shown = 0;
         apply_present_cadence();
     }
 }

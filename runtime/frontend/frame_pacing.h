@@ -15,7 +15,7 @@ struct FramePacer {
 
 extern FramePacer g_frame_pacer;  // the game's
 
-// Set after repeated slow presents; from then on no renderer gets a swap interval.
+// Set after repeated slow presents: no renderer gets a swap interval until vsync comes back.
 extern int g_present_vsync_disabled;
 
 // ---- Rates. A period of 0 means that frames are not held back ----
@@ -35,7 +35,7 @@ void refresh_host_display_cadence(int force, int force_detect);
 
 int present_effective_swap_interval(void);  // 0, 1, or -1 for adaptive
 // Told how long each picture took to show: there is no vsync while many in a row take far longer
-// than a frame, until the player comes back to the window.
+// than a frame. It comes back after some seconds of quick ones, or with the player to the window.
 void rest_vsync_when_slow(uint64_t show_ns);
 void resume_vsync(void);
 

@@ -71,6 +71,13 @@ class Display : public testing::Test {
         g_host_output = {};
         SDL_Quit();
     }
+
+    // Shows so many pictures, each of which takes so long.
+    static void show(int pictures, double ms) {
+        for (int i = 0; i < pictures; ++i) {
+            rest_vsync_when_slow(uint64_t(ms * 1e6));
+        }
+    }
 };
 
 TEST_F(Display, IsFollowedWhereItIsSlowerThanItSays) {
@@ -88,6 +95,28 @@ TEST_F(Display, IsFollowedWhereItIsSlowerThanItSays) {
     EXPECT_NEAR(speed_when_late_by(10, true), 0.98, 0.001) << "as far as nobody hears it";
     EXPECT_NEAR(speed_when_late_by(10, false), told, 0.001) << "the machine is slow";
     EXPECT_NEAR(speed_when_late_by(-5, true), told, 0.001);
+}
+
+TEST_F(Display, GetsVsyncBackAfterSomeSecondsOfQuickPictures) {
+    show(2, 100);
+    show(1, 16);
+    show(2, 100);
+    EXPECT_EQ(present_effective_swap_interval(), 1);
+    show(1, 100);
+    EXPECT_EQ(present_effective_swap_interval(), 0);
+    show(299, 2);
+    EXPECT_EQ(present_effective_swap_interval(), 0);
+    show(1, 2);
+    EXPECT_EQ(present_effective_swap_interval(), 1);
+
+    show(3, 100);  // nobody takes its pictures yet: vsync is tried more seldom
+    show(599, 2);
+    EXPECT_EQ(present_effective_swap_interval(), 0);
+    show(1, 2);
+    EXPECT_EQ(present_effective_swap_interval(), 1);
+    show(3, 100);
+    resume_vsync();  // the player comes back to the window
+    EXPECT_EQ(present_effective_swap_interval(), 1);
 }
 
 TEST(Pacing, ReadsTheSpeedOfFastForward) {
