@@ -322,20 +322,6 @@ EmojiImage render_with_font(std::string_view text, int height) {
 
 // ---- Text --------------------------------------------------------------------------------------
 
-std::string utf8_encode(uint32_t code) {
-    const auto tail = [code](int shift) { return char(0x80 | (code >> shift & 0x3F)); };
-    if (code < 0x80) {
-        return {char(code)};
-    }
-    if (code < 0x800) {
-        return {char(0xC0 | code >> 6), tail(0)};
-    }
-    if (code < 0x10000) {
-        return {char(0xE0 | code >> 12), tail(6), tail(0)};
-    }
-    return {char(0xF0 | (code >> 18 & 7)), tail(12), tail(6), tail(0)};
-}
-
 std::optional<EmojiPlace> brannic_emoji_scan(std::string_view text, size_t from) {
     size_t start = from, length = 0;
     while (!(length = scan_element(text, start))) {

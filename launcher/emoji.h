@@ -19,8 +19,6 @@ struct EmojiImage {
     explicit operator bool() const { return !rgba.empty(); }
 };
 
-std::string utf8_encode(uint32_t code);
-
 // The first emoji that begins at `from` or later. Skin tones, flags, keycaps and what joiners bind
 // together belong to one.
 struct EmojiPlace {

@@ -1,15 +1,40 @@
 // Reads discs for the recompiler as the program itself does: disc_sectors IMAGE. Each line of input
 // names a sector, whose 2048 bytes of data are the answer. What cannot be read ends it with the
-// reason on standard error.
+// reason on standard error; what is no game's disc does so at once.
 #include <cstdio>
 
+#include "cdrom/cue_sheet.h"
+#include "cdrom/disc_identity.h"
 #include "cdrom/disc_image.h"
 #include "cdrom/disc_path.h"
 
+namespace {
+
+using namespace TessaruneV4;
+
+std::string why_unreadable(const DiscPathResolution& path, const PS1::ISOReader& disc) {
+    const DiscIdentity identity = identify_disc(path.input);
+    const std::string advice = why_no_game_disc(path.input, identity);
+    const bool lacks_files = !path.via_cue && !path.fell_back && !path.note.empty() &&
+                             !parse_cue_sheet(path.input).files.empty();
+    return lacks_files                           ? path.note
+           : !advice.empty() && !identity.is_chd ? advice
+           : !disc.IsOpen()                      ? disc.OpenError()
+           : !advice.empty()                     ? advice
+                                                 : "its CUE sheet describes another disc";
+}
+
+}  // namespace
+
 int main(int argc, char** argv) {
+    if (argc != 2) {
+        std::fputs("which image?\n", stderr);
+        return 2;
+    }
+    const DiscPathResolution path = resolve_disc_path(argv[1]);
     PS1::ISOReader disc;
-    if (argc != 2 || !disc.Open(TessaruneV4::resolve_disc_path(argv[1]).mount)) {
-        std::fprintf(stderr, "%s\n", argc == 2 ? disc.OpenError().c_str() : "which image?");
+    if (!disc.Open(path.mount) || !disc_has_volume(disc)) {
+        std::fprintf(stderr, "%s\n", why_unreadable(path, disc).c_str());
         return 1;
     }
     uint8_t sector[PS1::SECTOR_BYTES];

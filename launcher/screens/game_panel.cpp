@@ -271,13 +271,14 @@ void draw_bios_warning(const LauncherModel& m) {
 
 // Height of all that stands below the cover.
 float height_below_cover(const LauncherModel& m) {
-    float height = m.profile->disc_system ? 240 : 190;
+    float height = m.profile->disc_system ? 260 : 190;
     height += !m.profile->disc_system && has_save_row(m) ? 96 : 0;
     height += m.msu1_prompt ? 198 : 0;
     height += m.rom_message.empty() ? 0 : 40;
     height += launcher_model_disc_count(m) > 1 && !m.selection_locked ? 66 : 0;
     height += m.game.bios_required_name && launcher_model_bios_missing(m) ? 110 : 0;
     height += desktop_picker_failed() ? 72 : 0;
+    height += shown_cover() ? 0 : ImGui::GetTextLineHeightWithSpacing();  // says that there is none
     for (const std::string& line : {m.status_line, m.disc_message, m.rom_message}) {
         if (!line.empty()) {
             height += wrapped_height(line, content_width()) + ImGui::GetStyle().ItemSpacing.y;
@@ -291,9 +292,7 @@ float height_below_cover(const LauncherModel& m) {
 void draw_verdict_block(LauncherModel& m) {
     draw_headline(m);
     // The reason stands right below: what is wrong, and what to do about it.
-    const bool unfit_for_matches = m.game.netplay_available && !m.disc_fingerprint_ok;
-    if (m.rom_present && !m.disc_message.empty() &&
-        (m.disc_verdict != LAUNCHER_DISC_ACCEPTED || unfit_for_matches)) {
+    if (m.rom_present && !m.disc_message.empty()) {
         text_wrapped(g_th->text_dim, m.disc_message);
     }
     gap(2);

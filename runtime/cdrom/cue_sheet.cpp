@@ -1,10 +1,12 @@
 #include "cdrom/cue_sheet.h"
 
 #include <charconv>
+#include <optional>
 #include <system_error>
 
 #include "support/ascii.h"
 #include "support/file_reader.h"
+#include "support/utf8.h"
 
 namespace TessaruneV4 {
 namespace {
@@ -12,6 +14,39 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr uint64_t LARGEST_SHEET = 1 << 20;  // a real one has a few thousand bytes
+constexpr size_t MOST_FILES = 99;            // one for each track that a CD can have
+
+std::string with_slashes(std::string name) {
+    std::replace(name.begin(), name.end(), '\\', '/');
+    return name;
+}
+
+// Programs for Windows write letters beyond ASCII in its own encoding.
+std::string utf8_from_windows(std::string_view text) {
+    constexpr char16_t FROM_80_TO_9F[] = u"€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ";
+    std::string converted;
+    for (const char letter : text) {
+        const uint8_t code = uint8_t(letter);
+        converted += utf8_encode(code >= 0x80 && code <= 0x9F ? FROM_80_TO_9F[code - 0x80] : code);
+    }
+    return converted;
+}
+
+// In any case. The folders that the sheet names may be those of the computer on which it was
+// written: then the file lies beside the sheet.
+std::optional<fs::path> find_named_file(const fs::path& folder, const std::string& name) {
+    const fs::path wanted = folder / name;  // an absolute name replaces the folder
+    std::error_code error;
+    if (fs::exists(wanted, error)) {
+        return wanted;
+    }
+    const std::string name_wanted = wanted.filename().string();
+    const auto has_name = [&name_wanted](const fs::path& path) {
+        return equal_ignoring_case(path.filename().string(), name_wanted);
+    };
+    const auto found = find_in_folder(wanted.parent_path(), has_name);
+    return found ? found : find_in_folder(folder, has_name);
+}
 
 // One line of a sheet, taken apart from left to right.
 class Line {
@@ -111,9 +146,13 @@ class Parser {
   public:
     Parser(CueSheet& sheet, fs::path folder) : sheet_(sheet), folder_(std::move(folder)) {}
 
-    void take(std::string_view text) {
+    // False: nothing that follows belongs to a disc.
+    bool take(std::string_view text) {
         Line line(text);
         const std::string keyword = line.keyword();
+        if (keyword == "FILE" && sheet_.files.size() == MOST_FILES) {
+            return false;
+        }
         if (keyword == "FILE") {
             take_file(line);
         } else if (keyword == "TRACK") {
@@ -125,6 +164,7 @@ class Parser {
         } else if (keyword == "INDEX" && track_.number > 0 && !indexed_ && !sheet_.files.empty()) {
             take_index(line);
         }
+        return true;
     }
 
   private:
@@ -208,15 +248,15 @@ size_t CueSheet::data_file_index() const {
 CueSheet parse_cue_sheet(const fs::path& path) {
     CueSheet sheet;
     const FileReader file(path);
-    if (!file.is_open() || file.size() > LARGEST_SHEET) {
+    if (!file.is_open()) {
         return sheet;
     }
-    std::string text(file.size(), '\0');
+    std::string text(file.size() > LARGEST_SHEET ? 0 : file.size(), '\0');
     if (!file.read_at(0, text.data(), text.size())) {
         return sheet;
     }
     sheet.read = true;
-    Parser parser(sheet, path.parent_path());
+    Parser parser(sheet, path.has_parent_path() ? path.parent_path() : ".");
     std::string_view rest = text;
     if (rest.starts_with("\xEF\xBB\xBF")) {  // written by an editor that marks UTF-8
         rest.remove_prefix(3);
@@ -227,26 +267,20 @@ CueSheet parse_cue_sheet(const fs::path& path) {
         if (line.ends_with('\r')) {
             line.remove_suffix(1);
         }
-        parser.take(line);
+        if (!parser.take(line)) {
+            break;
+        }
         rest.remove_prefix(std::min(end + 1, rest.size()));
     }
     return sheet;
 }
 
 fs::path resolve_cue_relative_file(const fs::path& folder, const std::string& name) {
-    std::string slashed = name;
-    std::replace(slashed.begin(), slashed.end(), '\\', '/');
-    const fs::path wanted = folder / slashed;  // an absolute name replaces the folder
-    std::error_code error;
-    if (fs::exists(wanted, error)) {
-        return wanted;
+    const std::string spelled = with_slashes(name);
+    if (const auto found = find_named_file(folder, spelled)) {
+        return *found;
     }
-    const fs::path parent = wanted.has_parent_path() ? wanted.parent_path() : fs::path(".");
-    const std::string name_wanted = wanted.filename().string();
-    const auto has_name = [&name_wanted](const fs::path& path) {
-        return equal_ignoring_case(path.filename().string(), name_wanted);
-    };
-    return find_in_folder(parent, has_name).value_or(wanted);
+    return find_named_file(folder, utf8_from_windows(spelled)).value_or(folder / spelled);
 }
 
 bool path_has_extension_ci(const fs::path& path, std::string_view extension) {

@@ -143,13 +143,16 @@ class Examination {
         };
         if (!volume_at(VOLUME_DESCRIPTOR_LBA * RAW_SECTOR_BYTES + 24) &&
             !volume_at(VOLUME_DESCRIPTOR_LBA * SECTOR_BYTES)) {
-            constexpr uint32_t WITHOUT_HEADERS = 2336;
-            disc_.short_sectors = volume_at(VOLUME_DESCRIPTOR_LBA * WITHOUT_HEADERS + 8);
+            constexpr uint32_t WITHOUT_HEADERS = 2336, WITH_SUBCHANNELS = 2448;
+            const bool is_short = volume_at(VOLUME_DESCRIPTOR_LBA * WITHOUT_HEADERS + 8);
+            const bool is_long = volume_at(VOLUME_DESCRIPTOR_LBA * WITH_SUBCHANNELS + 24);
+            disc_.odd_sectors = is_short || is_long;
             disc_.reason =
-                disc_.short_sectors
-                    ? "This image has 2336 of the 2352 bytes of each sector. Copy the disc again, "
-                      "as a raw image."
-                    : "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
+                is_short  ? "This image has 2336 of the 2352 bytes of each sector. Copy the disc "
+                            "again, as a raw image."
+                : is_long ? "This image has 2448 bytes a sector in place of 2352. "
+                            "tools/prepare_disc.py makes one of it that can be played."
+                          : "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
             return;
         }
         take_volume(sector);
@@ -274,6 +277,17 @@ void apply_netplay_disc_expect(DiscIdentity& disc, const NetplayDiscExpect& expe
         disc.netplay_reason = "Disc TOC fingerprint does not match this build's required dump.";
     }
     disc.netplay_ok = disc.netplay_reason.empty();
+}
+
+std::string why_no_game_disc(const std::filesystem::path& path, const DiscIdentity& identity) {
+    if (identity.has_iso_volume || identity.odd_sectors) {
+        return identity.odd_sectors ? identity.reason : "";
+    }
+    return path_has_extension_ci(path, ".cue") && parse_cue_sheet(path).files.empty()
+               ? "This is no CUE sheet. Choose the one that belongs to the disc's .bin files, or "
+                 "the first of these files."
+               : "This is no PlayStation disc, or a part of it is missing. Choose the .cue sheet, "
+                 "with its .bin files in the same folder.";
 }
 
 bool disc_has_volume(PS1::ISOReader& disc) {

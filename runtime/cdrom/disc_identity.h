@@ -15,8 +15,8 @@ namespace TessaruneV4 {
 struct DiscIdentity {
     bool opened = false;
     bool has_iso_volume = false;
-    bool short_sectors = false;  // without their headers: no drive can play them; `reason` tells
-    bool cut_short = false;      // the volume says that it is longer than the image
+    bool odd_sectors = false;  // of a size that cannot be played; `reason` tells
+    bool cut_short = false;    // the volume says that it is longer than the image
     std::string volume_id;
     std::string serial;  // "SCUS-97731"; empty when the disc names none
     std::string region;  // "NTSC-U", "PAL", "NTSC-J" or empty
@@ -54,6 +54,9 @@ DiscIdentity identify_disc(const std::filesystem::path& path, std::string_view e
                            bool compute_crc = false, const NetplayDiscExpect* expect = nullptr);
 
 void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& expect);
+
+// Why there is no game to be played in the image, with what to do; empty when there is one.
+std::string why_no_game_disc(const std::filesystem::path& path, const DiscIdentity& identity);
 
 bool disc_has_volume(PS1::ISOReader& disc);  // of ISO 9660, where consoles look for it
 

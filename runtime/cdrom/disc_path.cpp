@@ -39,20 +39,42 @@ std::string quoted_name(const fs::path& path) {
     return '"' + path.filename().string() + '"';
 }
 
+// A sentence for the player; empty when the sheet is usable or describes no music.
+std::string why_without_music(const fs::path& cue, const CueSheet& sheet) {
+    if (sheet.read && sheet.files.empty()) {
+        return "This disc may lack its music: " + quoted_name(cue) + " is no CUE sheet";
+    }
+    const auto is_audio = [](const CueTrackRef& track) { return track.audio; };
+    if (sheet.usable() || std::none_of(sheet.tracks.begin(), sheet.tracks.end(), is_audio)) {
+        return {};
+    }
+    const auto fault =
+        std::find_if(sheet.files.begin(), sheet.files.end(),
+                     [](const CueFileRef& file) { return !file.binary || !file.present; });
+    return "This disc has no music: " +
+           (fault == sheet.files.end() ? "its CUE sheet names a time that does not exist"
+            : fault->binary            ? quoted_name(fault->path) + " is not beside its CUE sheet"
+                                       : quoted_name(fault->path) + " is no BIN file");
+}
+
 struct OwningCue {
     fs::path path;
     CueSheet sheet;
 };
 
 // The usable sheet that names this track file: the one of the same name first, then any beside it.
-std::optional<OwningCue> find_owning_cue(const fs::path& track_file) {
+// `without_music` tells of one that names it and is not usable.
+std::optional<OwningCue> find_owning_cue(const fs::path& track_file, std::string& without_music) {
     OwningCue owner;
     const auto owns = [&](const fs::path& path) {
         owner = {path, parse_cue_sheet(path)};
-        return owner.sheet.usable() &&
-               std::any_of(
-                   owner.sheet.files.begin(), owner.sheet.files.end(),
-                   [&](const CueFileRef& file) { return same_file_path(file.path, track_file); });
+        const bool names_it = std::any_of(
+            owner.sheet.files.begin(), owner.sheet.files.end(),
+            [&](const CueFileRef& file) { return same_file_path(file.path, track_file); });
+        if (without_music.empty() && (names_it || path.stem() == track_file.stem())) {
+            without_music = why_without_music(path, owner.sheet);
+        }
+        return names_it && owner.sheet.usable();
     };
     const fs::path sibling = fs::path(track_file).replace_extension(".cue");
     if (owns(sibling) || find_in_folder(track_file.parent_path(), [&](const fs::path& path) {
@@ -117,6 +139,7 @@ void resolve_cue(DiscPathResolution& disc) {
     } else if (const auto fallback = find_fallback(disc.input, sheet)) {
         disc.mount = disc.data = absolute_or_self(*fallback);
         disc.fell_back = true;
+        disc.without_music = why_without_music(disc.input, sheet);
         disc.note = fmt::format(
             "The cue sheet {} does not resolve to a usable BINARY payload; falling back to {}. CD "
             "audio tracks described by the cue will not be available.",
@@ -127,8 +150,10 @@ void resolve_cue(DiscPathResolution& disc) {
 }
 
 void resolve_track_file(DiscPathResolution& disc) {
-    const std::optional<OwningCue> owner = find_owning_cue(disc.input);
+    std::string without_music;
+    const std::optional<OwningCue> owner = find_owning_cue(disc.input, without_music);
     if (!owner) {
+        disc.without_music = without_music;
         return;
     }
     const CueSheet& sheet = owner->sheet;

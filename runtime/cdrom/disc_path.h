@@ -15,6 +15,7 @@ struct DiscPathResolution {
     bool track_file_replaced = false;  // ... found through the track file that was given
     bool fell_back = false;            // the given sheet is unusable; `mount` is one of its files
     std::string note;                  // for the player; empty when there is nothing to say
+    std::string without_music;  // why the tracks that a sheet describes can't be heard, else empty
 };
 
 DiscPathResolution resolve_disc_path(const std::filesystem::path& path);

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 struct Utf8Character {
@@ -36,4 +37,18 @@ inline Utf8Character utf8_decode(std::string_view text, size_t at = 0) {
     const bool surrogate = code >= 0xD800 && code <= 0xDFFF;
     return code < LEAST[length] || code > 0x10FFFF || surrogate ? BROKEN
                                                                 : Utf8Character{code, length};
+}
+
+inline std::string utf8_encode(uint32_t code) {
+    const auto tail = [code](int shift) { return char(0x80 | (code >> shift & 0x3F)); };
+    if (code < 0x80) {
+        return {char(code)};
+    }
+    if (code < 0x800) {
+        return {char(0xC0 | code >> 6), tail(0)};
+    }
+    if (code < 0x10000) {
+        return {char(0xE0 | code >> 12), tail(6), tail(0)};
+    }
+    return {char(0xF0 | (code >> 18 & 7)), tail(12), tail(6), tail(0)};
 }

@@ -1,6 +1,6 @@
 #include "cdrom/disc_image.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <zstd.h>
 
 #include "cdrom/chd_file.h"
@@ -363,22 +363,38 @@ TEST(DiscPath, FindsTheImageToMount) {
     folder.write("image.cue", "FILE \"old name.bin\" BINARY\n");
     folder.write("image.IMG", "x");
     folder.write("partial.cue",
-                 "FILE lone.bin BINARY\nTRACK 1 MODE2/2352\nINDEX 1 0:0:0\nFILE gone.bin BINARY\n");
+                 "FILE lone.bin BINARY\nTRACK 1 MODE2/2352\nINDEX 1 0:0:0\n"
+                 "FILE gone.bin BINARY\nTRACK 2 AUDIO\nINDEX 1 0:0:0\n");
+    folder.write("Käfer.bin", "x");
+    folder.write("windows.cue",
+                 "FILE \"C:\\Dumps\\K\xE4"
+                 "fer.BIN\" BINARY\n");
+    folder.write("films.img", "x");
+    folder.write("films.cue",
+                 "FILE films.img BINARY\nTRACK 1 MODE2/2352\nINDEX 1 0:0:0\n"
+                 "FILE 2.wav WAVE\nTRACK 2 AUDIO\nINDEX 1 0:0:0\n");
+    folder.write("text.iso", "x");
+    folder.write("text.cue", "no sheet");
     const struct {
         const char* given;
         const char* mount;
         const char* data;
         const char* note;  // a part of it
+        const char* without_music = "";
     } cases[] = {
         {"disc.cue", "disc.cue", "disc (Track 1).bin", ""},
         {"disc (Track 2).bin", "disc.cue", "disc (Track 1).bin", "2 tracks (including CD audio)"},
-        {"lone.bin", "lone.bin", "lone.bin", ""},
+        {"lone.bin", "lone.bin", "lone.bin", "", "\"gone.bin\" is not beside its CUE sheet"},
         {"other.chd", "other.chd", "other.chd", ""},
         {"nowhere.cue", "nowhere.cue", "nowhere.cue", "\"nowhere.cue\" could not be read."},
         {"wave.cue", "wave.cue", "wave.cue", "non-BINARY"},
         {"missing.cue", "missing.cue", "missing.cue", "not next to it: \"a.bin\", \"b.bin\"."},
         {"image.cue", "image.IMG", "image.IMG", "falling back to \"image.IMG\""},
-        {"partial.cue", "lone.bin", "lone.bin", "falling back to \"lone.bin\""},
+        {"partial.cue", "lone.bin", "lone.bin", "falling back to \"lone.bin\"",
+         "\"gone.bin\" is not beside its CUE sheet"},
+        {"windows.cue", "windows.cue", "Käfer.bin", ""},
+        {"films.cue", "films.img", "films.img", "falling back", "\"2.wav\" is no BIN file"},
+        {"text.cue", "text.iso", "text.iso", "falling back", "\"text.cue\" is no CUE sheet"},
     };
     for (const auto& expected : cases) {
         const auto found = TessaruneV4::resolve_disc_path(folder / expected.given);
@@ -386,7 +402,20 @@ TEST(DiscPath, FindsTheImageToMount) {
         EXPECT_EQ(found.data.filename(), expected.data) << expected.given;
         EXPECT_NE(found.note.find(expected.note), std::string::npos) << found.note;
         EXPECT_EQ(found.note.empty(), *expected.note == '\0') << found.note;
+        EXPECT_THAT(found.without_music, testing::EndsWith(expected.without_music));
+        EXPECT_EQ(found.without_music.empty(), *expected.without_music == '\0') << expected.given;
     }
+}
+
+TEST(DiscPath, ASheetEndsWithTheFilesOfADisc) {
+    const TemporaryFolder folder;
+    std::string text;
+    for (int track = 1; track <= 200; ++track) {
+        text += "FILE gone.bin BINARY\nTRACK " + std::to_string(track) + " AUDIO\nINDEX 1 0:0:0\n";
+    }
+    const auto sheet = TessaruneV4::parse_cue_sheet(folder.write("long.cue", text));
+    EXPECT_EQ(sheet.files.size(), 99u);
+    EXPECT_EQ(sheet.tracks.size(), 99u);
 }
 
 TEST(DiscIdentity, TellsTheGameInEveryForm) {
@@ -435,13 +464,18 @@ TEST(DiscIdentity, SaysWhatIsWrong) {
     EXPECT_EQ(no_volume.reason,
               "No ISO9660 CD001 header was found at the standard PS1 disc locations.");
     EXPECT_EQ(no_volume.region, "NTSC-J");
-    std::string short_sectors;  // without sync and headers
-    for (const Bytes raw = TestDisc().raw_data();
-         short_sectors.size() < raw.size() / 2352 * 2336;) {
-        short_sectors.append(raw.begin() + long(short_sectors.size() / 2336 * 2352 + 16),
-                             raw.begin() + long(short_sectors.size() / 2336 * 2352 + 2352));
+    std::string without_headers, with_subchannels;
+    const Bytes raw = TestDisc().raw_data();
+    for (auto sector = raw.begin(); sector != raw.end(); sector += 2352) {
+        without_headers.append(sector + 16, sector + 2352);
+        with_subchannels.append(sector, sector + 2352).append(96, '\0');
     }
-    EXPECT_TRUE(TessaruneV4::identify_disc(folder.write("short.bin", short_sectors)).short_sectors);
+    for (const auto& [image, advice] : {std::pair(without_headers, "Copy the disc again"),
+                                        {with_subchannels, "prepare_disc.py"}}) {
+        const fs::path path = folder.write("odd.bin", image);
+        const auto odd = TessaruneV4::identify_disc(path);
+        EXPECT_THAT(TessaruneV4::why_no_game_disc(path, odd), testing::HasSubstr(advice));
+    }
     const auto missing = TessaruneV4::identify_disc(folder / "none.bin");
     EXPECT_FALSE(missing.opened);
     EXPECT_FALSE(missing.netplay_ok);
