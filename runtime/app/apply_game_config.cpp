@@ -32,23 +32,15 @@ void apply_disc_rules(const GameConfig& config) {
     TessaruneV4::required_disc() = {config.game.required_disc_sha256,
                                     config.game.required_disc_fps};
     const auto& netplay = config.netplay;
-    g_disc_rules = {};
-    g_disc_rules.defaults = {
-        .require_cue = netplay.require_cue,
-        .required_tracks = netplay.required_tracks,
-        .leadout_required = netplay.required_leadout_lba.has_value(),
-        .required_leadout_lba = uint32_t(netplay.required_leadout_lba.value_or(0)),
-        .required_toc_fingerprint = netplay.required_disc_fp};
-    const auto by_disc = [&config](const std::vector<std::string>& values,
-                                   std::map<std::string, std::string>& rules) {
-        for (size_t i = 0; i < std::min(values.size(), config.game.discs.size()); ++i) {
-            if (!values[i].empty()) {
-                rules[disc_rule_key(config.game.discs[i])] = values[i];
-            }
-        }
-    };
-    by_disc(config.game.disc_serials, g_disc_rules.serials);
-    by_disc(netplay.required_disc_fps, g_disc_rules.fingerprints);
+    g_disc_rules = {
+        .discs = config.game.discs,
+        .serials = config.game.disc_serials,
+        .fingerprints = netplay.required_disc_fps,
+        .defaults = {.require_cue = netplay.require_cue,
+                     .required_tracks = netplay.required_tracks,
+                     .leadout_required = netplay.required_leadout_lba.has_value(),
+                     .required_leadout_lba = uint32_t(netplay.required_leadout_lba.value_or(0)),
+                     .required_toc_fingerprint = netplay.required_disc_fp}};
 }
 
 void warn_of_retired_keys(const RuntimeConfig& config) {

@@ -8,6 +8,7 @@
 #include "app/game_options.h"
 #include "app/notices.h"
 #include "app/stages.h"
+#include "frontend/matches/session_control.h"
 #include "frontend/menus/osd.h"
 #include "gpu/renderer_table.h"
 #include "input/pad_protocol.h"

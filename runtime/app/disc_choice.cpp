@@ -9,6 +9,7 @@
 #include "cdrom/disc_content.h"
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_path.h"
+#include "frontend/hooks.h"
 #include "frontend/matches/session_control.h"
 #include "settings/folders.h"
 #include "support/ascii.h"
@@ -37,15 +38,10 @@ fs::path resolve_selected_disc(const std::vector<std::string>& set, int number,
     if (set.size() < 2 || number < 1 || number > std::ssize(set)) {
         return selected;
     }
-    const fs::path disc = set[size_t(number) - 1];
-    return !selected.empty() && disc_rule_key(selected) == disc_rule_key(disc) ? selected : disc;
-}
-
-int roster_index_for_disc(const std::vector<std::string>& set, const fs::path& disc) {
-    const auto found = std::find_if(set.begin(), set.end(), [&disc](const std::string& entry) {
-        return disc_rule_key(entry) == disc_rule_key(disc);
-    });
-    return disc.empty() || found == set.end() ? -1 : int(found - set.begin());
+    const std::string& disc = set[size_t(number) - 1];
+    const int place = place_of_image(set, selected);
+    const bool is_copy = place < 0 && have_one_name(selected, disc);
+    return is_copy || place == number - 1 ? selected : fs::path(disc);
 }
 
 fs::path normalize_disc_path_for_launch(const fs::path& path) {
@@ -92,6 +88,14 @@ bool validate_disc_for_launch(const fs::path& disc, const std::string& game_id) 
                 disc.string());
     }
     return true;
+}
+
+void tell_missing_music(const fs::path& disc) {
+    if (const std::string why = resolve_disc_path(disc).without_music; !why.empty()) {
+        constexpr int SHOWN_MS = 10000;
+        std::fprintf(stderr, "tessarune: %s\n", why.c_str());
+        host_osd_push(why.c_str(), SHOWN_MS);
+    }
 }
 
 fs::path choose_disc(const LaunchState& launch) {

@@ -12,9 +12,6 @@ struct LaunchState;
 std::filesystem::path resolve_selected_disc(const std::vector<std::string>& set, int number,
                                             const std::filesystem::path& selected);
 
-// Place of the image in the set, from 0; -1: not in it.
-int roster_index_for_disc(const std::vector<std::string>& set, const std::filesystem::path& disc);
-
 // The image to mount for a path: the CUE sheet that owns a track file.
 std::filesystem::path normalize_disc_path_for_launch(const std::filesystem::path& path);
 std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& path,
@@ -22,6 +19,9 @@ std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p
 
 // False when the game must not start with this image.
 bool validate_disc_for_launch(const std::filesystem::path& disc, const std::string& game_id);
+
+// Says on the terminal and on the screen when the disc will play without its music.
+void tell_missing_music(const std::filesystem::path& disc);
 
 // The session's image from the command line, the configuration or the last run; empty: none.
 std::filesystem::path choose_disc(const LaunchState& launch);

@@ -139,6 +139,7 @@ std::optional<int> select_disc(LaunchState& launch) {
         !launch.options.disc.empty() || !launch.game_config_path.empty() || !launch.disc.empty();
     if (any_source) {
         launch.session_disc = choose_disc(launch);
+        tell_missing_music(launch.session_disc);
     }
     if (!launch.game_config_path.empty() && launch.session_disc.empty()) {
         std::fputs("tessarune: no disc image selected; exiting.\n", stderr);

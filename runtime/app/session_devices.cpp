@@ -147,6 +147,7 @@ void disc_changed(void* user, int disc, const char* image) {
     }
     const std::string done = fmt::format("Disc {} inserted", disc);
     kept ? host_osd_push(done.c_str(), 2500) : tell_unsaved(done);
+    tell_missing_music(image);
 }
 
 // The console of the disc's region: its video standard decides the length of every frame.

@@ -9,6 +9,7 @@
 #include "cdrom/disc_content.h"
 #include "cdrom/disc_path.h"
 #include "cdrom/test_disc.h"
+#include "frontend/matches/session_control.h"
 #include "settings/folders.h"
 #include "support/checksums.h"
 
@@ -118,6 +119,21 @@ TEST_F(Launch, TakesThePlayersCopyOfADiscOfTheSet) {
     EXPECT_EQ(resolve_selected_disc(set, 2, "/mine/B.CHD"), "/mine/B.CHD");
     EXPECT_EQ(resolve_selected_disc(set, 2, "/mine/c.chd"), "/d/b.cue");
     EXPECT_EQ(resolve_selected_disc({"/d/a.cue"}, 2, "/mine/c.chd"), "/mine/c.chd");
+}
+
+TEST_F(Launch, TellsDiscsOfOneNameApartByTheirFolders) {
+    const TemporaryFolder other;
+    const std::string first = TestDisc().write_cue(folder_, "game");
+    const std::string second = TestDisc().write_cue(other, "game");
+    const std::string track = other / "game (Track 1).bin";
+    g_disc_rules = {.discs = {first, track}, .serials = {"SLES-00001", "SLES-10001"}};
+    EXPECT_EQ(expected_serial_for_disc(first, ""), "SLES-00001");
+    EXPECT_EQ(expected_serial_for_disc(second, ""), "SLES-10001");
+    EXPECT_EQ(roster_index_for_disc({first, second}, track), 1);
+    EXPECT_EQ(roster_index_for_disc({first, second}, "/mine/GAME.chd"), 0);
+    EXPECT_EQ(resolve_selected_disc({first, second}, 2, first), second);
+    EXPECT_EQ(resolve_selected_disc({first, second}, 2, "/mine/game.chd"), "/mine/game.chd");
+    g_disc_rules = {};
 }
 
 TEST_F(Launch, DemandsTheDiscsContentAndLayout) {

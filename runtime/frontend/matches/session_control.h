@@ -3,8 +3,8 @@
 #pragma once
 
 #include <filesystem>
-#include <map>
 #include <string>
+#include <vector>
 
 #include "cdrom/disc_identity.h"
 #include "launcher/launcher_api.h"
@@ -58,13 +58,19 @@ bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error);
 
 // What the game's configuration says of single discs of its set. Start-up fills it.
 struct DiscRules {
-    std::map<std::string, std::string> serials;       // by disc_rule_key of the image
-    std::map<std::string, std::string> fingerprints;  // tables of contents, the same
+    std::vector<std::string> discs;         // the images of the set
+    std::vector<std::string> serials;       // one for each disc; empty or missing: the game's
+    std::vector<std::string> fingerprints;  // tables of contents, the same
     TessaruneV4::NetplayDiscExpect defaults;
 };
 
 extern DiscRules g_disc_rules;
-std::string disc_rule_key(const std::filesystem::path& disc);  // upper-case name without extension
+
+// Places of discs in a set, from 0; -1: not in it. Images of one name may lie in folders of their
+// own; a copy that lies elsewhere counts as the first disc of its name.
+int place_of_image(const std::vector<std::string>& set, const std::filesystem::path& image);
+int roster_index_for_disc(const std::vector<std::string>& set, const std::filesystem::path& disc);
+bool have_one_name(const std::filesystem::path& disc, const std::filesystem::path& other);
 
 std::string expected_serial_for_disc(const std::filesystem::path& disc,
                                      const std::string& default_serial);
