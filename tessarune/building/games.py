@@ -13,7 +13,7 @@ import zlib
 from recompiler.c_files import write_if_changed
 from recompiler.disc import BareProgram, DiscError, open_disc
 from recompiler.executable import Executable, memory_layout
-from recompiler.game_image import with_layout
+from recompiler.game_image import GameConfig, with_layout
 
 DEMO_DISC = "build-release/demo/demo.cue"
 PROGRAM = "TinplateDerby_Recompiled"
@@ -47,6 +47,7 @@ def game_on(root, discs):
     Executable(contents)  # or it says why not
     key = f"{re.sub(r'[^A-Za-z0-9_.]', '_', name)}-{zlib.crc32(contents):08X}"
     folder = root / "generated/discs" / key
+    GameConfig(root / "game.toml", str(root))  # its mistakes are told where they stand
     text = (root / "game.toml").read_text(encoding="utf-8")
     write_if_changed(folder / "game.toml",
                      config_text(text, name, contents, f"generated/discs/{key}", *disc_set(root, discs, name)))
@@ -57,17 +58,18 @@ def game_on(root, discs):
 def disc_set(root, discs, boot_name):
     """All discs of the game with their serials. They are named once; then any of them will do."""
     discs = [os.path.abspath(disc) for disc in discs]
+    serial = serial_of(boot_name)
     known = []
     for config in (root / "generated/discs").glob("*/game.toml") if len(discs) == 1 else ():
         try:
             game = tomllib.loads(config.read_text(encoding="utf-8"))["game"]
-            if discs[0] in game["discs"]:
+            if (discs[0], serial) in zip(game["discs"], game["disc_serials"]):  # still the same game
                 known.append((game["discs"], game["disc_serials"]))
         except (OSError, ValueError, LookupError):
             pass
     if known:
         return max(known, key=lambda a_set: len(a_set[0]))
-    return discs, [serial_of(boot_name), *(serial_of(open_disc(disc).boot_file()[0]) for disc in discs[1:])]
+    return discs, [serial, *(serial_of(open_disc(disc).boot_file()[0]) for disc in discs[1:])]
 
 
 def serial_of(boot_name):
@@ -94,5 +96,7 @@ def config_text(text, name, contents, folder, discs, serials):
     lists = "".join(f"{key} = {json.dumps(values, ensure_ascii=False)}\n"
                     for key, values in (("discs", discs), ("disc_serials", serials)))
     text = text.replace("[game]\n", f"[game]\n{lists}", 1)
-    return with_layout(text, memory_layout(contents)).replace(
+    text = with_layout(text, memory_layout(contents)).replace(
         "[recompiler]\n", f'[recompiler]\nout_stem = "{usual}"\n', 1)
+    return re.sub(r"\A(#.*\n)*", "# Made anew whenever this disc is played, from game.toml in the project's folder. What you "
+                                  "change there\n# stays, and holds for every disc of yours.\n", text)

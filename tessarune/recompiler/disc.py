@@ -8,6 +8,7 @@ import weakref
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 SECTOR_DATA = 2048
+LARGEST_DIRECTORY = 1 << 22  # bytes; it claims its own size, and a real one has a few sectors
 
 
 class DiscError(Exception):
@@ -40,7 +41,7 @@ class Sectors:
         weakref.finalize(self, _end, self.process)
 
     def read(self, first, count):
-        data = b""
+        pieces = []
         for start in range(first, first + count, self.MOST):
             numbers = range(start, min(start + self.MOST, first + count))
             try:
@@ -48,11 +49,11 @@ class Sectors:
                 self.process.stdin.flush()
             except BrokenPipeError:
                 pass
-            data += self.process.stdout.read(SECTOR_DATA * len(numbers))
-            if len(data) < SECTOR_DATA * (numbers.stop - first):
+            pieces.append(self.process.stdout.read(SECTOR_DATA * len(numbers)))
+            if len(pieces[-1]) < SECTOR_DATA * len(numbers):
                 why = self.process.stderr.read().decode(errors="replace").strip()
                 raise DiscError(why if str(self.path) in why else f"{self.path}: {why}")
-        return data
+        return b"".join(pieces)
 
 
 def _end(process):
@@ -88,10 +89,7 @@ class Disc:
 
     def __init__(self, sectors):
         self.sectors = sectors
-        volume = sectors.read(16, 1)
-        if volume[1:6] != b"CD001":
-            raise DiscError("the image holds no file system of a game disc")
-        self.root = self._record(volume, 156)
+        self.root = self._record(sectors.read(16, 1), 156)
 
     def _record(self, data, position):
         """(first sector, length in bytes) of a directory record."""
@@ -103,9 +101,11 @@ class Disc:
         return self.sectors.read(sector, count)[:length]
 
     def _find(self, directory, name):
+        if directory[1] > LARGEST_DIRECTORY:
+            raise DiscError(f"{self.sectors.path} is damaged: a list of its files has no end")
         data = self._read(*directory)
         position = 0
-        while position < len(data):
+        while position + 33 <= len(data):
             size = data[position]
             if size == 0:  # records don't cross sectors
                 position = (position // SECTOR_DATA + 1) * SECTOR_DATA

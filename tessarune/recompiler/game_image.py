@@ -4,9 +4,9 @@ import hashlib
 import json
 import os
 import re
-import tomllib
 
 from .code_space import PHYSICAL, CodeSpace, Segment
+from .config_file import address, mistakes_in, read_toml
 from .discovery import Discovery, TranslationError
 from .guesses import follow_everything
 from .screen_sites import ScreenSites
@@ -19,33 +19,31 @@ class OverlayConfig:
 
     def __init__(self, table, file):
         self.file = file
-        self.load_address = int(table["load_address"], 16)
-        self.entries = [int(text, 16) for text in table.get("entries", [])]
+        self.load_address = address(table["load_address"])
+        self.entries = [address(text) for text in table.get("entries", [])]
         # Functions that begin inside a function of the image, at addresses that games jump to.
-        self.fragments = [int(text, 16) for text in table.get("fragments", [])]
+        self.fragments = [address(text) for text in table.get("fragments", [])]
 
 
 class Patches:
     """Instructions that [[recompiler.patch]] tables replace."""
 
     def __init__(self, tables):
-        self.tables = tables
+        self.patches = [(patch["id"], address(patch["address"]),
+                         *(address(patch[key]).to_bytes(4, "little") for key in ("expected", "replacement")))
+                        for patch in tables]
         self.applied = set()
 
     def apply(self, text, load_address):
-        for patch in self.tables:
-            address = int(patch["address"], 16)
-            expected, replacement = (
-                int(patch[key], 16).to_bytes(4, "little") for key in ("expected", "replacement")
-            )
-            offset = (address & PHYSICAL) - (load_address & PHYSICAL)
+        for name, place, expected, replacement in self.patches:
+            offset = (place & PHYSICAL) - (load_address & PHYSICAL)
             # The same address may hold other code in another image.
             if 0 <= offset <= len(text) - 4 and text[offset : offset + 4] == expected:
                 text[offset : offset + 4] = replacement
-                self.applied.add(patch["id"])
+                self.applied.add(name)
 
     def unused(self):
-        return [patch["id"] for patch in self.tables if patch["id"] not in self.applied]
+        return [name for name, *_ in self.patches if name not in self.applied]
 
 
 def with_layout(text, layout):
@@ -65,13 +63,15 @@ class GameConfig:
 
     def __init__(self, path, project_root):
         self.path = path
-        with open(path, "rb") as file:
-            self.document = document = tomllib.load(file)
+        self.document, text = read_toml(path)
+        with mistakes_in(path, text):
+            self._read(self.document, project_root)
+
+    def _read(self, document, project_root):
         game = document.get("game") or document.get("program") or {}
         recompiler = document.get("recompiler")
         if recompiler is None:
-            raise TranslationError(f"{path}: missing [recompiler] block")
-        self.project_root = project_root
+            raise TranslationError(f"{self.path}: missing [recompiler] block")
         self.discs = [os.path.join(project_root, disc)
                       for disc in game.get("discs", [game["disc"]] if "disc" in game else [])]
         self.boot_program = os.path.join(project_root, game.get("exe") or game.get("rom") or "")
@@ -79,7 +79,7 @@ class GameConfig:
         self.out_dir = os.path.join(project_root, recompiler.get("out_dir", "generated"))
         self.stem = recompiler.get("out_stem") or self._stem(self.boot_name)
         self.whole_image = recompiler.get("discovery", "whole-image") == "whole-image"
-        self.seeds = recompiler.get("seeds")
+        self.seeds = recompiler.get("seeds") and os.path.join(project_root, recompiler["seeds"])
         self.patches = Patches(recompiler.get("patch", []))
         self.sites = ScreenSites(document)
         self.overlays = [OverlayConfig(table, file) for table in recompiler.get("overlay", [])
@@ -87,9 +87,8 @@ class GameConfig:
         self.bios_config = recompiler.get("bios_config") or "bios/openbios.toml"
         self.trial = TrialOptions(document)
         self.named_functions = [
-            address for key in ("mod_function_entry_funcs", "hot_funcs")
-            for address in recompiler.get(key, [])
-        ] + document.get("data_shards", {}).get("funcs", [])
+            address(text) for text in [*recompiler.get("mod_function_entry_funcs", []), *recompiler.get("hot_funcs", []),
+                                       *document.get("data_shards", {}).get("funcs", [])]]
 
     def digest(self):
         """Of all that translation takes from here. Where the discs lie, and what only players see, is not in it."""
@@ -104,11 +103,13 @@ class GameConfig:
 
     def read_seeds(self):
         """Addresses of functions that the configuration knows of, from the seed file and its lists."""
-        addresses = [int(text, 16) for text in self.named_functions]
-        if self.seeds:
-            with open(os.path.join(self.project_root, self.seeds), encoding="utf-8") as file:
-                addresses += [int(line.split()[0], 16) for line in file if line.split("#")[0].strip()]
-        return addresses
+        if not self.seeds:
+            return self.named_functions
+        with open(self.seeds, encoding="utf-8", errors="replace") as file:
+            text = file.read()
+        with mistakes_in(self.seeds, text):
+            return self.named_functions + [
+                address(line.split()[0]) for line in text.splitlines() if line.split("#")[0].strip()]
 
 
 def discover_game(executable, config):

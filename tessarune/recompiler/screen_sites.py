@@ -2,6 +2,7 @@
 that a wider picture isn't cut off, and translated code asks it (core/code/interpreter_sites.h)."""
 
 from .code_space import PHYSICAL
+from .config_file import address
 
 SLTI, SLTIU, REGIMM = 10, 11, 1
 SRA, ADDU, OR = 3, 33, 37
@@ -22,7 +23,7 @@ def _named(table):
 
 
 def _physical(texts):
-    return frozenset(int(text, 16) & PHYSICAL for text in texts)
+    return frozenset(address(text) & PHYSICAL for text in texts)
 
 
 class ScreenSites:
@@ -37,7 +38,7 @@ class ScreenSites:
                                 *document.get("netplay", {}).get("local_viewport_width_sites", [])])
         self.sprite_functions = _physical(widescreen.get("sprite_tag_funcs", []))
         by_size = cull.get("auto_screen_x") and cull.get("screen_w_imms") and cull.get("screen_h_imms")
-        self.widths = frozenset(int(text, 16) for text in cull["screen_w_imms"]) if by_size else ()
+        self.widths = frozenset(address(text) for text in cull["screen_w_imms"]) if by_size else ()
         self.finds_backdrops = cull.get("auto_backdrop", False)
 
     def has(self, space, address):

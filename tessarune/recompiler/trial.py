@@ -11,12 +11,13 @@ reach. game.toml asks for it:
     funcs = ["0x80010000"]           # functions whose calls are remembered and replayed
 """
 
+from .config_file import address
 from .emitter import hexa
 from .game_unit import GameDialect
 
 
 def _addresses(texts):
-    return {int(text, 16) for text in texts}
+    return {address(text) for text in texts}
 
 
 class TrialOptions:

@@ -252,6 +252,29 @@ class OtherGames(unittest.TestCase):
                              ["SLES-11234", config["discs"], config["disc_serials"]])
             self.assertEqual(game_on(root, [root / "Track 2.bin"]).key, game.key)
 
+            # Another game in the place of the first disc is none of the set.
+            disc = Disc("OTHER")
+            disc.add("SYSTEM.CNF", b"BOOT=cdrom:SLES_312.34;1")
+            disc.add("SLES_312.34", boot)
+            disc.write(first)
+            other = tomllib.loads(game_on(root, [first]).config.read_text())["game"]
+            self.assertEqual((other["discs"], other["disc_serials"]), ([str(first)], ["SLES-31234"]))
+
+    def test_mistakes_in_files_are_told_with_their_lines(self):
+        usual = (ROOT / "demo/game.toml").read_text()
+        with tempfile.TemporaryDirectory() as folder:
+            config, seeds = pathlib.Path(folder, "game.toml"), pathlib.Path(folder, "game.functions")
+            seeds.write_text("0x80010000 # right\nmain\n")
+            for old, new, mistake in (
+                    ("players = 2", "players = ", r"game.toml, line 8: \w+"),
+                    ('"0x801C0000"', "0x801C0000", "game.toml, line 23: 0x801C0000 is no address: they stand in quot"),
+                    ('"0x801C0000"', '"title"', "game.toml, line 23: title is no address"),
+                    ("load_address", "address", "game.toml: load_address is missing"),
+                    ("", "", "game.functions, line 2: main is no address")):
+                config.write_text(usual.replace(old, new))
+                with self.assertRaisesRegex(TranslationError, mistake):
+                    GameConfig(config, folder).read_seeds()
+
     def test_a_program_may_have_the_name_of_a_generated_file(self):
         boot = pathlib.Path(os.environ["GUEST_PROGRAM"]).read_bytes()
         disc = Disc("GAME")
@@ -298,6 +321,16 @@ class CommandLine(unittest.TestCase):
                 disc.write_bytes(data)
                 with self.assertRaisesRegex(DiscError, r"\w+ \w+"):
                     open_disc(str(disc)).boot_file()
+            disc = Disc("GAME")
+            disc.add("PSX.EXE", b"program")
+            disc.write(f"{folder}/disc.cue")
+            image = pathlib.Path(folder, "disc.bin")
+            data = bytearray(image.read_bytes())
+            size_of_root = 16 * 2352 + 24 + 156 + 10
+            data[size_of_root:size_of_root + 4] = b"\xff" * 4
+            image.write_bytes(data)
+            with self.assertRaisesRegex(DiscError, "list of its files"):
+                open_disc(f"{folder}/disc.cue").boot_file()
 
     def test_a_disc_set_replaces_only_the_list_of_discs(self):
         script = ROOT / "tessarune/tools/new_project_layout/update_disc_set.py"

@@ -1,0 +1,59 @@
+"""Reads the files that people write for the recompiler: game.toml, and lists of addresses. What is wrong in one is an
+error that names the file and the line."""
+
+import contextlib
+import re
+import tomllib
+
+from .discovery import TranslationError
+
+
+class _NoAddress(Exception):
+    """A value that is none."""
+
+
+def address(value):
+    """Addresses are hexadecimal numbers in quotation marks."""
+    try:
+        return int(value, 16)
+    except (TypeError, ValueError):
+        raise _NoAddress(value) from None
+
+
+def read_toml(path):
+    """The document and its text."""
+    with open(path, "rb") as file:
+        data = file.read()
+    try:
+        text = data.decode()
+        return tomllib.loads(text), text
+    except UnicodeDecodeError as problem:
+        raise TranslationError(f"{path}, line {data.count(10, 0, problem.start) + 1}: this is no text in UTF-8") from None
+    except tomllib.TOMLDecodeError as problem:
+        what, line = re.fullmatch(r"(.*) \(at (?:line (\d+), .*|end of document)\)", str(problem), re.DOTALL).groups()
+        raise TranslationError(f"{path}, line {line or text.count(chr(10)) + 1}: {what}") from None
+
+
+@contextlib.contextmanager
+def mistakes_in(path, text):
+    """What is done here with the file's values goes wrong only when they do."""
+    try:
+        yield
+    except _NoAddress as problem:
+        place, word = _place_of(text, problem.args[0])
+        hint = "" if isinstance(problem.args[0], str) else ": they stand in quotation marks"
+        raise TranslationError(f"{path}{place}: {word} is no address{hint}") from None
+    except KeyError as problem:
+        raise TranslationError(f"{path}: {problem.args[0]} is missing") from None
+    except (AttributeError, OverflowError, TypeError, ValueError) as problem:
+        raise TranslationError(f"{path}: a value is of the wrong kind ({problem})") from None
+
+
+def _place_of(text, value):
+    """", line N" and the value as it stands there."""
+    for number, line in enumerate(text.splitlines(), 1):
+        for word in re.findall(r"[^\s\"',=\[\]]+", line.split("#")[0]):
+            if word == value or (isinstance(value, int) and re.fullmatch(r"0x[0-9A-Fa-f_]+|[1-9][\d_]*", word)
+                                 and int(word, 0) == value):
+                return f", line {number}", word
+    return "", value
