@@ -20,6 +20,14 @@ SOURCES = ("bios", "cmake", "compat", "launcher", "mods", "runtime", "tessarune"
 PATIENCE = 10  # seconds until a tool that was asked to end is made to
 
 
+def record(path):
+    """What a file of ours says; None when it is not there, or damaged."""
+    try:
+        return path.read_text(encoding="utf-8")
+    except (OSError, UnicodeDecodeError):
+        return None
+
+
 class Job:
     """`news` tells the player (see news.py)."""
 
@@ -59,12 +67,18 @@ class Job:
 
     @contextlib.contextmanager
     def training(self):
-        """Minutes in a folder of its own, in which games can be built and started. One at a time is trained."""
+        """One game at a time is trained. Who does it needs this folder to finish, so nobody keeps it while waiting."""
         with open(self.made / "training.lock", "a") as lock:
-            self.wait_for(lock)
-            fcntl.flock(self.lock, fcntl.LOCK_UN)
+            with self.others_may_work():
+                self.wait_for(lock)
             yield
-            self.wait_for(self.lock)
+
+    @contextlib.contextmanager
+    def others_may_work(self):
+        """For minutes in a folder of one's own, in which games can be built and started."""
+        fcntl.flock(self.lock, fcntl.LOCK_UN)
+        yield
+        self.wait_for(self.lock)
 
     def end(self, process):
         """With all that it has started."""
@@ -114,12 +128,9 @@ class Job:
         """Calls `make` unless the file `result` is there and was made from the same inputs, a text that
         changes with them. Whoever is interrupted leaves no mark that it is done."""
         mark = self.made / str(result.relative_to(self.root)).replace("/", ":")
-        try:
-            if result.exists() and mark.read_text() == inputs:
-                return
-            mark.unlink()
-        except FileNotFoundError:
-            pass
+        if result.exists() and record(mark) == inputs:
+            return
+        mark.unlink(missing_ok=True)
         make()
         write_if_changed(str(mark), inputs)
 

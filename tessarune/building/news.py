@@ -23,6 +23,9 @@ class Terminal:
     def error(self, text):
         self.say(f"{self.name}: {text}")
 
+    def phase(self, _phase, message, _fraction):
+        self.say(message)
+
     log = result = lambda self, *_, **__: None
 
     def step(self, title, _start=0.0, _end=1.0):

@@ -95,6 +95,22 @@ class Builds(unittest.TestCase):
         self.assert_starts()
         self.assertEqual(list((self.folder / "build-trained").iterdir()), [])
 
+    def test_two_trainings_wait_for_each_other(self):
+        self.write("demo.cue", "")
+        self.write("main.cpp", "int main() { return 0; }")
+        both = [subprocess.Popen(self.command("--force-pgo"), stdout=subprocess.PIPE, text=True,
+                                 env={**os.environ, "DISC_SECTORS": "none"}) for _ in range(2)]
+        for training in both:
+            self.assertEqual(training.wait(300), 0, training.communicate()[0])
+        (trained,) = (self.folder / "build-trained").iterdir()  # the first one's is gone
+        self.assertEqual((self.folder / "build-release/made/trained:demo").read_text(), f"build-trained/{trained.name}")
+
+    def test_a_configuration_that_was_ended_is_made_anew(self):
+        (self.folder / "build-release/CMakeFiles/rules.ninja").unlink()
+        self.write("main.cpp", "int main() { return 6; }")
+        self.assertEqual(self.rebuild(), "")
+        self.assertEqual(subprocess.run([self.program]).returncode, 6)
+
     def test_what_is_wrong_is_said_in_a_sentence(self):
         (self.folder / "build-release/CMakeCache.txt").unlink()
         self.assertIn("there is no working C++ compiler", self.rebuild(CXX="/no/compiler"))
