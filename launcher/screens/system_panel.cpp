@@ -96,14 +96,15 @@ void draw_film_optimisation(LauncherModel& m) {
         return;
     }
     gap(6);
-    text_wrapped(g_th->text_dim,
-                 "Train this PC on the intro FMV, then rebuild with profile-guided optimization. "
-                 "Saved games and settings stay as they are.");
+    text_wrapped(
+        g_th->text_dim,
+        "Train this PC on the game's first minute, then rebuild with profile-guided optimization. "
+        "Saved games and settings stay as they are.");
     const bool enabled = launcher_model_media_selected(m) && !m.job_busy;
     if (button("Optimize FMV Playback", {0, BUTTON_HEIGHT}, Look::NORMAL, enabled)) {
         launcher_model_request_pgo_optimize(m);
     }
-    tooltip(enabled      ? "Instrument → play intro (~3 min) → rebuild with PGO. Uses existing "
+    tooltip(enabled      ? "Instrument → play for a minute → rebuild with PGO. Uses existing "
                            "generated C (no setup wizard)."
             : m.job_busy ? "A build job is already running."
                          : "Select a disc image first.");
