@@ -302,8 +302,9 @@ void draw_bios_section(LauncherModel& m, SystemKind kind) {
 
 constexpr char DUMP_NOTE[] =
     "{} needs a .cue + .bin dump of the disc, a .chd compressed dump, or an official re-release "
-    "image (.car). Multitrack discs need all their tracks: a single-track .bin or .iso cannot be "
-    "converted.";
+    "image (.car). You can generate your own from the original disc with redumper. Multitrack "
+    "discs "
+    "need all their tracks: a single-track .bin or .iso cannot be converted.";
 
 const char* medium_note(SystemKind kind) {
     switch (kind) {

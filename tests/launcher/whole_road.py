@@ -11,7 +11,8 @@ import subprocess
 import sys
 import tempfile
 
-sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "mods"))
+PROJECT = pathlib.Path(__file__).resolve().parents[2]
+sys.path.append(str(PROJECT / "tests/mods"))
 import example_packages  # noqa: E402
 
 # In the launcher's window as it opens first, 1100 by 880.
@@ -22,6 +23,7 @@ INSTALL_MOD, FIRST_MOD = "click:93,158", "click:53,265"
 def run(folder, program, game, launcher_script):
     environment = {**os.environ, "PATH": f"{folder}/desktop:{os.environ['PATH']}",
                    "XJV_SCRIPT": f"size:1100x880;wait:2;{launcher_script}", "XJV_TEST_HIDDEN": "1",
+                   "TINPLATEDERBYPORT_PROJECT_ROOT": str(folder / "project"),
                    "STATE_SCRIPT": "90:digest 91:quit", "SDL_AUDIODRIVER": "dummy"}
     done = subprocess.run([folder / "game", "--headless", "--launcher", "--game", game,
                            "--memcard-dir", folder], executable=program, env=environment, cwd=folder,
@@ -39,8 +41,10 @@ def main(program, game, disc):
     with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as place:
         folder = pathlib.Path(place)
         (folder / "bios").mkdir()
-        openbios = pathlib.Path(__file__).resolve().parents[2] / "bios/openbios.bin"
-        (folder / "bios/openbios.bin").symlink_to(openbios)
+        (folder / "bios/openbios.bin").symlink_to(PROJECT / "bios/openbios.bin")
+        (folder / "project").mkdir()  # the launcher notes the disc there, too: not in ours
+        for name in ("game.toml", "tessarune", "generated"):
+            (folder / "project" / name).symlink_to(PROJECT / name)
         (folder / "desktop").mkdir()
         dialog = folder / "desktop/zenity"
         dialog.write_text(f"#!/bin/sh\necho '{disc}'\n")
