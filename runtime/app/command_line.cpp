@@ -179,7 +179,7 @@ std::optional<int> read_command_line(LaunchState& launch) {
                              : read_bare_argument(launch, argument);
         } else if (option->kind == Option::SWITCH) {
             option->take(launch, nullptr);
-        } else if (index + 1 == launch.argc) {
+        } else if (index + 1 == launch.argc || find_option(launch.argv[index + 1])) {
             std::fprintf(stderr, "tessarune: %s needs a value\n", argument);
         } else {
             const std::string value = option->kind == Option::PATH

@@ -396,7 +396,11 @@ std::vector<std::string> unread_settings(TomlTable document, SettingFile file) {
     }
     for (const std::string& name : document.keys()) {
         const char* key = name.c_str();
-        if (std::ranges::find(tables, name) == tables.end()) {
+        const auto home = std::ranges::find(settings_table(), name, &Setting::key);
+        if (home != settings_table().end() && !document.is_table(key)) {
+            remarks.push_back(
+                fmt::format("{}: {} belongs below [{}]", document.place(key), name, home->table));
+        } else if (std::ranges::find(tables, name) == tables.end()) {
             remarks.push_back(fmt::format("{}: there is no [{}]{}", document.place(key), name,
                                           did_you_mean(name, tables)));
         } else if (document.is_table(key)) {  // else its reader complains

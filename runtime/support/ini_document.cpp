@@ -183,12 +183,21 @@ void IniDocument::report_faults(const std::filesystem::path& path, const IniName
                        ? ""
                        : "this is neither a [section] nor a key = value";
         }
+        const auto has_key = [&name](const IniSection& entry) {
+            return std::ranges::any_of(entry.keys, [&name](std::string_view key) {
+                return equal_ignoring_case(key, name);
+            });
+        };
+        if (section.empty() && !inside) {
+            const auto home = std::ranges::find_if(names.sections, has_key);
+            return home == names.sections.end()
+                       ? ""
+                       : name + " belongs below [" + std::string(home->name) + "]";
+        }
         if (!inside || inside->keys.empty()) {
             return "";
         }
-        if (std::ranges::none_of(inside->keys, [&name](std::string_view key) {
-                return equal_ignoring_case(key, name);
-            })) {
+        if (!has_key(*inside)) {
             return "[" + std::string(section) + "] has no " + name +
                    did_you_mean(name, inside->keys);
         }

@@ -87,7 +87,7 @@ bool load(int slot) {
     effect.passes.resize(effect.chain.passes.size());
     const char* name = slot == PLAYERS ? s.path.c_str() : "built-in";
     if (effect.failed) {
-        std::printf("tessarune: post effect '%s' not loaded: %s\n", name, error.c_str());
+        std::fprintf(stderr, "tessarune: post effect '%s' not loaded: %s\n", name, error.c_str());
     }
     if (slot == PLAYERS) {
         const std::string count = std::to_string(effect.chain.passes.size()) + " passes";
@@ -414,8 +414,9 @@ void run_chain(int slot, const Target& target) {
     for (size_t i = 0; i < effect.passes.size(); ++i) {
         if (!run_pass(effect, i, target, &source_is_copied)) {
             const std::string& pass = effect.chain.passes[i].name;
-            std::printf("tessarune: post effect '%s' pass '%s' did not compile; effect off\n",
-                        effect.chain.name.c_str(), pass.c_str());
+            std::fprintf(stderr,
+                         "tessarune: post effect '%s' pass '%s' did not compile; effect off\n",
+                         effect.chain.name.c_str(), pass.c_str());
             if (slot == PLAYERS) {
                 s.status = "pass '" + pass + "' did not compile";
             }
