@@ -63,12 +63,11 @@ KINDS = {"": (number, "a number"), "hex": (address, "a hexadecimal number"), "te
          "list": (lambda text: ",".join(map(address, text.replace(",", " ").split())), "hexadecimal numbers")}
 
 
-PROGRAM = pathlib.Path(__file__).resolve().parent.parent / "build-release/inspect"
-
-
-def commands(program=PROGRAM):
-    """The keys of each command with their kinds, as the program that is asked lists them."""
-    if not pathlib.Path(program).exists():
+def commands(program=None):
+    """The keys of each command with their kinds, as the program that is asked lists them. Each game has its own."""
+    made = pathlib.Path(__file__).resolve().parent.parent.glob("build-release/inspect*")
+    program = program or max(made, key=lambda file: file.stat().st_mtime, default=None)
+    if not program:
         sys.exit("tools/inspect, once started, makes the program that lists the commands")
     listed = subprocess.run([program, "--commands"], check=True, text=True, capture_output=True).stdout
     return {name: dict(key.partition(":")[::2] for key in keys) for name, *keys in map(str.split, listed.splitlines())}
