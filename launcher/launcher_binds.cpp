@@ -156,8 +156,8 @@ void show_hotkeys(LauncherControls& controls) {
         for (size_t i = 0; i < LAUNCHER_HOTKEYS; ++i) {
             if (equal_ignoring_case(section, KEY_MAP) &&
                 equal_ignoring_case(key, HOTKEYS[i].name)) {
-                const bool none = value.empty() || equal_ignoring_case(value, "None");
-                controls.hotkeys[i] = none ? UNBOUND : value;
+                const std::string keys = host_keymap_known_keys(value);
+                controls.hotkeys[i] = keys.empty() ? UNBOUND : keys;
             }
         }
     });

@@ -76,8 +76,7 @@ std::string launcher_model_player_src_label(const LauncherModel& m, int player) 
             return "Any gamepad";
         }
         if (!own.pad_name.empty() && own.pad_name != "Gamepad") {
-            return own.pad_number > 1 ? fmt::format("{} {}", own.pad_name, own.pad_number)
-                                      : own.pad_name;
+            return own.pad_name;
         }
         if (m.settings.pad_guid[player][0]) {
             return m.settings.pad_guid[player];

@@ -167,8 +167,7 @@ void draw_source(LauncherModel& m) {
     ImGui::AlignTextToFramePadding();
     text(g_th->text_dim, "Input source");
     ImGui::SameLine(0, g_th->space_md);
-    combo("##csrc", launcher_model_player_src_label(m, m.player), LIST,
-          [&] { draw_source_selectables(m, m.player); });
+    source_combo(m, m.player, "##csrc", LIST);
     const bool gamepad = has_gamepad(m) && has_binding_files(m);
     const float buttons = RENAME + DELETE + g_th->space_sm;
     if (content_width() > LIST + buttons + 160) {

@@ -205,8 +205,7 @@ void draw_player(LauncherModel& m, int player) {
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::floor((content_width() - size.width) / 2));
     draw_picture(pad_picture(m, player), size);
     draw_pad_modes(m, player);
-    combo("##src", launcher_model_player_src_label(m, player), content_width(),
-          [&] { draw_source_selectables(m, player); });
+    source_combo(m, player, "##src", content_width());
     tooltip("The device that this player holds.");
     if (button("Configure", {(content_width() - g_th->space_sm) / 2, 32})) {
         launcher_model_open_config(m, player);
@@ -235,7 +234,7 @@ bool player_pad_connected(const LauncherModel& m, int player) {
            launcher_model_pad_instance(m, player) != 0;
 }
 
-void draw_source_selectables(LauncherModel& m, int player) {
+static void draw_source_selectables(LauncherModel& m, int player) {
     const int current = m.settings.player_source[player];
     if (choice("None", current == LAUNCHER_SOURCE_NONE)) {
         choose_plain_source(m, player, LAUNCHER_SOURCE_NONE);
@@ -280,6 +279,15 @@ void draw_source_selectables(LauncherModel& m, int player) {
     if (sources.empty()) {
         choice("(no gamepad connected)", false, false);
     }
+}
+
+void source_combo(LauncherModel& m, int player, const char* id, float width) {
+    const LauncherControls::Player& own = m.controls.players[static_cast<size_t>(player)];
+    const bool numbered = player_pad_connected(m, player) && own.pad_number > 1;
+    combo(
+        id, launcher_model_player_src_label(m, player), width,
+        [&] { draw_source_selectables(m, player); },
+        numbered ? fmt::format(" {}", own.pad_number) : "");
 }
 
 void panel_controller_draw(LauncherModel& m) {

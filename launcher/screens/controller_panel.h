@@ -23,5 +23,5 @@ bool shares_keys(const LauncherModel& m, int player);
 // buttons and of hotkeys, with commas. Without those that ask: a row of the pad, a hotkey, or -1.
 std::string others_on_key(const LauncherModel& m, std::string_view keys, int row, int hotkey);
 
-// The entries of the list of devices that a player can use.
-void draw_source_selectables(LauncherModel& m, int player);
+// The list of devices that a player can use.
+void source_combo(LauncherModel& m, int player, const char* id, float width);

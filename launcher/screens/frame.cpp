@@ -380,16 +380,18 @@ void draw_footer(LauncherModel& m) {
 
     // The reason also stands beside the button, for those who cannot hover over it.
     const std::string& note = blocker.empty() ? m.mod_status : blocker;
-    const float room = x - left - g_th->space_md;
+    const float room = x - left - g_th->space_md - 4;
     if (!note.empty() && room > 80) {
-        const std::string words = elide_right(note, room);
+        const bool fits = wrapped_height(note, room) < 1.5f * PLAY_HEIGHT;
+        const std::string words = fits ? note : elide_right(note, room);
+        const float width = std::min(text_width(words), room);
         ImGui::SetCursorScreenPos(
-            {x - g_th->space_md - 4 - text_width(words),
-             at.y + std::floor((PLAY_HEIGHT - ImGui::GetTextLineHeight()) / 2)});
-        text(!blocker.empty()        ? g_th->text_dim
-             : note == m.mod_success ? g_th->ok
-                                     : g_th->warn,
-             words);
+            {x - g_th->space_md - 4 - width,
+             at.y + std::floor((PLAY_HEIGHT - wrapped_height(words, room)) / 2)});
+        text_wrapped(!blocker.empty()        ? g_th->text_dim
+                     : note == m.mod_success ? g_th->ok
+                                             : g_th->warn,
+                     words, room);
         tooltip(words == note ? "" : note, Tip::AT_ONCE);
     }
     if (clicked) {

@@ -508,12 +508,14 @@ bool checkbox(const char* label, bool on) {
     return clicked;
 }
 
-void combo(const char* id, std::string_view shown, float width, const Contents& items) {
+void combo(const char* id, std::string_view shown, float width, const Contents& items,
+           std::string_view uncut) {
     ImGui::SetNextItemWidth(width);
     const float room = width - ImGui::GetFrameHeight() - 2 * ImGui::GetStyle().FramePadding.x;
+    const std::string preview = elide_right(shown, room - text_width(uncut)).append(uncut);
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(g_th->space_sm, g_th->space_sm));
     ImGui::PushStyleVar(ImGuiStyleVar_PopupRounding, g_th->radius_sm);
-    const bool open = ImGui::BeginCombo(id, elide_right(shown, room).c_str());
+    const bool open = ImGui::BeginCombo(id, preview.c_str());
     ImGui::PopStyleVar(2);
     if (open) {
         items();

@@ -91,7 +91,8 @@ bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool
 bool checkbox(const char* label, bool on);  // true when it was clicked
 
 // A list that opens; `items` draws choices with `choice`.
-void combo(const char* id, std::string_view shown, float width, const Contents& items);
+void combo(const char* id, std::string_view shown, float width, const Contents& items,
+           std::string_view uncut = {});  // behind what is shown, however long that is
 bool choice(std::string_view label, bool chosen, bool enabled = true);
 
 // A slider with its value beside it, unless the format is empty. True while the player moves it.

@@ -184,6 +184,17 @@ void host_keymap_load(const char* path) {
     }
 }
 
+std::string host_keymap_known_keys(std::string_view value) {
+    std::string known;
+    size_t count = 0;
+    for (const std::string_view item : ini_items(value)) {
+        if (!parse_bindings(item).empty() && count++ < MOST_BINDINGS) {
+            known.append(known.empty() ? "" : ", ").append(item);
+        }
+    }
+    return known;
+}
+
 bool host_keymap_match_event(int hotkey, uint32_t key, uint32_t scancode, uint16_t modifiers) {
     const std::vector<Binding>& list = bindings_of(hotkey);
     return std::any_of(list.begin(), list.end(), [&](const Binding& binding) {

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 enum {
     HOTKEY_FULLSCREEN = 0,
@@ -30,6 +31,9 @@ bool host_keymap_down(int hotkey, const bool* keys, uint16_t modifiers);
 
 // How the first binding reads; "" for none.
 void host_keymap_label(int hotkey, char* text, size_t size);
+
+// Of a value in config.ini what counts, as it stands there; "" when no key does.
+std::string host_keymap_known_keys(std::string_view value);
 
 // A key as config.ini spells it, with its Ctrl, Alt and Shift; "None" for key 0.
 std::string host_keymap_text(uint32_t key, uint16_t modifiers);
