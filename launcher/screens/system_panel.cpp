@@ -18,10 +18,15 @@ void row_bios(const LauncherModel& m, const std::string& value, float button_wid
     text(g_th->text_dim, "BIOS");
     ImGui::SameLine(0, g_th->space_md);
     const bool chosen = *m.settings.bios_path;
-    const float room = std::max(content_width() - button_width - g_th->space_sm, 50.0f);
-    text(chosen ? g_th->text : g_th->text_dim, elide_left(value, room));
+    // Where a file's name has no room beside the buttons, they stand below.
+    const std::string name = value.substr(value.rfind('/') + 1);
+    const float beside = content_width() - button_width - g_th->space_sm;
+    const bool below = text_width("…" + name) > beside;
+    text(chosen ? g_th->text : g_th->text_dim, elide_left(value, below ? content_width() : beside));
     tooltip(m.settings.bios_path);
-    ImGui::SameLine(0, 0);
+    if (!below) {
+        ImGui::SameLine(0, 0);
+    }
     align_right(button_width);
 }
 
