@@ -267,7 +267,7 @@ bool frame_pacer_is_late(const FramePacer* pacer, double period_ms) {
     return pacer->deadline && overdue * 1000 > period_ms * double(SDL_GetPerformanceFrequency());
 }
 
-void frame_pacer_follow_display(FramePacer* pacer, bool steady) {
+void frame_pacer_follow_display(FramePacer* pacer, bool steady, bool pictures_wait) {
     constexpr double PERIODS_TO_LEARN = 30;
     const double ticks_per_ms = double(SDL_GetPerformanceFrequency()) / 1000;
     const double overdue_ms =
@@ -276,7 +276,7 @@ void frame_pacer_follow_display(FramePacer* pacer, bool steady) {
     double given_ms = 0;
     if (steady && pacer->deadline && psx_present_vsync_owns_cadence()) {
         const double most_ms = std::max(slowest_ms - cadence.pacing_period_ms, 0.0);
-        given_ms = std::clamp(overdue_ms, 0.0, most_ms);
+        given_ms = pictures_wait ? most_ms : std::clamp(overdue_ms, 0.0, most_ms);
         pacer->deadline += uint64_t(given_ms * ticks_per_ms);
     }
     const double given_way = given_ms > 0 ? given_ms / cadence.pacing_period_ms : 0;

@@ -55,8 +55,8 @@ uint64_t frame_pacer_wait(FramePacer* pacer, double period_ms);
 
 // Before the game waits for a frame. A display that is slower than it says makes every one late:
 // where vsync holds them back, the schedule gives way to it. `steady`: no picture is being left
-// out.
-void frame_pacer_follow_display(FramePacer* pacer, bool steady);
+// out; `pictures_wait`: the last one is not the only one that has still to be shown.
+void frame_pacer_follow_display(FramePacer* pacer, bool steady, bool pictures_wait);
 
 // Whether the frame is overdue by more than its own period.
 bool frame_pacer_is_late(const FramePacer* pacer, double period_ms);

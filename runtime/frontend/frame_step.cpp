@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "app/shutdown.h"
 #include "cdrom/cdrom_speed.h"
@@ -58,6 +59,7 @@
 #include "mods/disc_hooks.h"
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
+#include "render/render_thread.h"
 #include "settings/settings.h"
 #include "spu/audio_pump.h"
 #include "state/rewind.h"
@@ -85,7 +87,8 @@ struct Haste {
 // Frames since the last one that was shown, for each kind of haste, and late ones.
 struct SkippedFrames {
     int load = 0, film = 0, by_hand = 0, late = 0;
-    int none = 0;  // so many in a row were shown in time
+    int none = 0;         // so many in a row were shown in time
+    uint64_t beside = 0;  // by the thread that draws, ever
 } skipped;
 
 bool frames_are_replayed() {
@@ -229,11 +232,15 @@ bool pace_at_console_speed() {
     if (haste.by_hand || haste.load || haste.film || presents_wait_themselves()) {
         return false;
     }
-    frame_pacer_follow_display(&g_frame_pacer, skipped.none >= STEADY_PICTURES);
+    // A thread that draws is held back in the game's place, and its pictures wait.
+    const uint64_t left_out = rt_pictures_left_out();
+    const bool all_shown = std::exchange(skipped.beside, left_out) == left_out;
+    frame_pacer_follow_display(&g_frame_pacer, skipped.none >= STEADY_PICTURES,
+                               rt_running() && rt_frames_ahead() > 0);
     const bool late = frame_pacer_is_late(&g_frame_pacer, pacing_period_ms()) &&
                       skipped.late < MOST_LATE_PICTURES && !present_shot_waits();
     skipped.late = late ? skipped.late + 1 : 0;
-    skipped.none = late ? 0 : std::min(skipped.none + 1, STEADY_PICTURES);
+    skipped.none = late || !all_shown ? 0 : std::min(skipped.none + 1, STEADY_PICTURES);
     wait_for_frame(pacing_period_ms());
     return late;
 }

@@ -347,6 +347,15 @@ uint64_t rt_render_idle_ns() {
     return ring->idle_ns;
 }
 
+static std::atomic<uint64_t> pictures_left_out = 0;
+
+void rt_leave_out_picture() {
+    ++pictures_left_out;
+}
+uint64_t rt_pictures_left_out() {
+    return pictures_left_out;
+}
+
 void rt_drain() {
     if (ring && !ring->held) {
         timed_wait([] { return ring->tail == ring->head; });

@@ -40,6 +40,9 @@ uint64_t rt_backpressure_events();
 uint64_t rt_backpressure_ns();
 uint64_t rt_render_idle_ns();  // how long it had nothing to do
 
+void rt_leave_out_picture();      // because too many frames wait
+uint64_t rt_pictures_left_out();  // since the program started; any thread
+
 // Takes the context over. Until it is given back nothing may be recorded. `reason` is a literal.
 void rt_acquire(const char* reason);
 void rt_release();

@@ -82,12 +82,12 @@ class Display : public testing::Test {
 
 TEST_F(Display, IsFollowedWhereItIsSlowerThanItSays) {
     const double told = 60 / 59.94;
-    const auto speed_when_late_by = [](double ms, bool steady) {
+    const auto speed_when_late_by = [](double ms, bool steady, bool pictures_wait = false) {
         FramePacer pacer;
         for (int i = 0; i < 300; ++i) {
             const uint64_t now = SDL_GetPerformanceCounter();
             pacer.deadline = now - uint64_t(ms / 1000 * double(SDL_GetPerformanceFrequency()));
-            frame_pacer_follow_display(&pacer, steady);
+            frame_pacer_follow_display(&pacer, steady, pictures_wait);
         }
         return game_speed();
     };
@@ -95,6 +95,7 @@ TEST_F(Display, IsFollowedWhereItIsSlowerThanItSays) {
     EXPECT_NEAR(speed_when_late_by(10, true), 0.98, 0.001) << "as far as nobody hears it";
     EXPECT_NEAR(speed_when_late_by(10, false), told, 0.001) << "the machine is slow";
     EXPECT_NEAR(speed_when_late_by(-5, true), told, 0.001);
+    EXPECT_NEAR(speed_when_late_by(-5, true, true), 0.98, 0.001) << "another thread is held back";
 }
 
 TEST_F(Display, GetsVsyncBackAfterSomeSecondsOfQuickPictures) {

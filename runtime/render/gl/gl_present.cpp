@@ -297,13 +297,15 @@ FgDisplay display_of(const VramPicture& picture) {
             gl_state.scale};
 }
 
-std::atomic<uint64_t> recorded, left_out;
+std::atomic<uint64_t> recorded;
 
 // Where frames queue up, every second picture is left out: the next one comes sooner.
 bool is_late() {
     static bool last_was_late = false;
     last_was_late = !last_was_late && rt_frames_ahead() > 1;
-    left_out += last_was_late;
+    if (last_was_late) {
+        rt_leave_out_picture();
+    }
     return last_was_late;
 }
 
@@ -393,7 +395,7 @@ void gl_show_instead(const GlSurface& surface, const PixelRect& texels) {
 
 void gl_renderer_recorded_presents(uint64_t* total, uint64_t* late) {
     *total = recorded;
-    *late = left_out;
+    *late = rt_pictures_left_out();
 }
 
 void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3) {
