@@ -2,8 +2,6 @@
 
 #include <SDL3/SDL.h>
 
-#include <utility>
-
 #include "debug/hooks.h"
 #include "frontend/frame_step.h"
 #include "frontend/host_events.h"
@@ -45,15 +43,13 @@ void rewind_event(const SDL_Event& event) {
 
 bool poll_rewind() {
     static MenuInputReader reader;
-    static float slide = 0;
-    const float slide_before = std::exchange(slide, psx_rewind_slide());
     const uint64_t now = SDL_GetTicks();
     const MenuInputs inputs = reader.read(now);
     psx_rewind_nav_held(
         inputs.holds(MENU_INPUT_LEFT), inputs.holds(MENU_INPUT_RIGHT),
         inputs.holds(MENU_INPUT_CONFIRM),
         inputs.holds(MENU_INPUT_BACK) || inputs.buttons & (BUTTON_SELECT | BUTTON_R3), now);
-    return inputs.held || slide != slide_before;
+    return inputs.held || psx_rewind_slide() < 1;  // it moves with every picture
 }
 
 // ---- Pauses that somebody holds ----
