@@ -92,17 +92,21 @@ const LauncherPadInfo* held_pad(const LauncherControls& controls,
     return found == pads.end() ? nullptr : &*found;
 }
 
-// The first one that nobody holds; null for none. With a GUID only one of that model.
-const LauncherPadInfo* free_pad(const LauncherControls& controls,
-                                std::span<const LauncherPadInfo> pads, std::string_view guid = {}) {
-    const auto found = std::find_if(pads.begin(), pads.end(), [&](const LauncherPadInfo& pad) {
-        bool held = false;
-        for (int player = 1; player <= controls.visible_players; ++player) {
-            held |= held_pad(controls, pads, player) == &pad;
+// A player who takes any gamepad has not chosen the one that he holds.
+bool takes_any(const LauncherControls& controls, int player) {
+    return !has_gamepad(controls, player) || controls.players[size_t(player - 1)].pad_was_found;
+}
+
+// Whether another player holds it; with `by_choice`, only one who chose it.
+bool is_held(const LauncherControls& controls, std::span<const LauncherPadInfo> pads,
+             const LauncherPadInfo& pad, int player, bool by_choice) {
+    for (int other = 1; other <= controls.visible_players; ++other) {
+        if (other != player && held_pad(controls, pads, other) == &pad &&
+            !(by_choice && takes_any(controls, other))) {
+            return true;
         }
-        return !held && !pad.guid.empty() && (guid.empty() || equal_ignoring_case(pad.guid, guid));
-    });
-    return found == pads.end() ? nullptr : &*found;
+    }
+    return false;
 }
 
 // A gamepad that was here before and that no player waits for.
@@ -188,23 +192,38 @@ void tell_of_pads(LauncherControls& controls) {
     launcher_binds_tell(controls, s.pads.is_saved(), "input.ini");
 }
 
-// Follows plugging and unplugging. Who chose a gamepad comes before who takes any.
+// Who chose a gamepad gets it, also from a player who takes any; null when there is none.
+const LauncherPadInfo* pad_for(const LauncherControls& controls,
+                               std::span<const LauncherPadInfo> pads, int player) {
+    const bool any = takes_any(controls, player);
+    const LauncherPadInfo* const held = held_pad(controls, pads, player);
+    if (held && !(any && is_held(controls, pads, *held, player, true))) {
+        return held;
+    }
+    const auto found = std::find_if(pads.begin(), pads.end(), [&](const LauncherPadInfo& pad) {
+        return !pad.guid.empty() &&
+               (any || equal_ignoring_case(pad.guid, choice_of(controls, player).guid)) &&
+               !is_held(controls, pads, pad, player, !any);
+    });
+    return found == pads.end() ? nullptr : &*found;
+}
+
+// Follows plugging and unplugging. Those who chose a gamepad come first.
 void assign_pads(LauncherControls& controls, std::span<const LauncherPadInfo> pads) {
-    for (const bool takes_any : {false, true}) {
+    for (const bool any : {false, true}) {
         for (int player = 1; player <= controls.visible_players; ++player) {
-            const Choice choice = choice_of(controls, player);
-            const bool any = !*choice.guid || controls.players[size_t(player - 1)].pad_was_found;
-            if (!wants_gamepad(controls, player) || any != takes_any ||
-                held_pad(controls, pads, player)) {
+            if (!wants_gamepad(controls, player) || takes_any(controls, player) != any) {
                 continue;
             }
-            choice.id = 0;
-            const LauncherPadInfo* const pad = free_pad(controls, pads, any ? "" : choice.guid);
-            if (pad && any) {
+            const Choice choice = choice_of(controls, player);
+            const LauncherPadInfo* const pad = pad_for(controls, pads, player);
+            choice.id = pad ? int32_t(pad->instance_id) + 1 : 0;
+            if (!any) {
+                continue;
+            }
+            if (pad) {
                 choose(controls, player, pad->guid, pad->instance_id, pad->name);
-            } else if (pad) {
-                choice.id = int32_t(pad->instance_id) + 1;
-            } else if (any && !pads.empty()) {
+            } else if (!pads.empty()) {
                 choose(controls, player, "", 0, "");  // the others have them all
             } else if (!*choice.guid) {
                 const PadProfile* const known = forgotten_pad(controls);
@@ -218,11 +237,7 @@ void assign_pads(LauncherControls& controls, std::span<const LauncherPadInfo> pa
 void find_stand_ins(LauncherControls& controls, std::span<const LauncherPadInfo> pads) {
     std::vector<const LauncherPadInfo*> left;
     for (const LauncherPadInfo& pad : pads) {
-        bool held = false;
-        for (int player = 1; player <= controls.visible_players; ++player) {
-            held |= held_pad(controls, pads, player) == &pad;
-        }
-        if (!held) {
+        if (!is_held(controls, pads, pad, 0, false)) {
             left.push_back(&pad);
         }
     }

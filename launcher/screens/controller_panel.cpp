@@ -75,9 +75,11 @@ bool has_source(const LauncherModel& m, int player, const Source& source) {
            static_cast<int>(source.instance) == launcher_model_pad_instance(m, player);
 }
 
+// A player who takes any gamepad gives his away.
 bool taken_by_another(const LauncherModel& m, int player, const Source& source) {
     for (int other = 0; other < launcher_model_visible_player_count(m); other++) {
-        if (other != player && has_source(m, other, source)) {
+        if (other != player && has_source(m, other, source) &&
+            !m.controls.players[static_cast<size_t>(other)].pad_was_found) {
             return true;
         }
     }

@@ -139,6 +139,13 @@ TEST_F(LauncherBindsTest, EveryPlayerHoldsAnotherGamepadAndTwoOfOneModelHaveNumb
     launcher_binds_sync_psx_pad_sources(controls, std::span(others).subspan(1));
     EXPECT_EQ(settings.pad_id[1], 0);
     EXPECT_EQ(player(2).stand_in, "D");
+
+    // Who chooses the gamepad of a player who takes any gets it.
+    give_pad(2, "cc");
+    settings.pad_id[1] = 3;
+    launcher_binds_sync_psx_pad_sources(controls, others);
+    EXPECT_EQ(settings.pad_id[1], 3);
+    EXPECT_STREQ(settings.pad_guid[0], "bb");
 }
 
 TEST_F(LauncherBindsTest, OnlyWhatAnOldFaultWroteIsMended) {
