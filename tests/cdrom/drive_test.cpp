@@ -286,6 +286,37 @@ TEST_F(DriveTest, SectorsComeAtTheSpeedThatWasSet) {
     EXPECT_LE(psx_cycle_count - last, 1000 + IRQ_DELAY);
 }
 
+// Guests take the data and acknowledge in either order, and may be slow at both.
+TEST_F(DriveTest, AHurriedDriveSkipsNoSectorOfASlowGuest) {
+    for (int rate : {32, 256}) {
+        for (uint8_t mode : {0x80, 0xA0}) {
+            for (bool data_first : {true, false}) {
+                SCOPED_TRACE(testing::Message() << rate << " a frame, mode " << int(mode)
+                                                << (data_first ? ", data first" : ""));
+                insert(cue);
+                cdrom_set_speed(0);
+                cdrom_set_instant_rate(rate);
+                run(0x0E, {mode});
+                seek_to(16);
+                run(0x06);
+                for (int lba = 16; lba < 24; ++lba) {
+                    ASSERT_EQ(wait().type, 1);
+                    if (!data_first) {
+                        acknowledge();
+                    }
+                    pass(40000);
+                    take_data(mode == 0x80 ? 2048 : 2060);
+                    if (data_first) {
+                        pass(5000);
+                        acknowledge();
+                    }
+                    ASSERT_EQ(cdrom_get_delivered_lba(), lba);
+                }
+            }
+        }
+    }
+}
+
 TEST_F(DriveTest, PauseTakesLongerFurtherOut) {
     run(0x0E, {0x80});
     seek_to(30);
