@@ -234,7 +234,9 @@ TEST_F(CardTest, AFailedSaveIsTakenBack) {
     EXPECT_EQ(write(102, frame_of(3)), GOOD);
     memcard_tell_unsaved(later);
     EXPECT_STREQ(memcard_problem(0), "");
+    memcard_write_sector(1, 100, frame_of(4).data());
     memcard_flush_all();
+    EXPECT_EQ(content(folder / "cards/card2.mcd")[100 * 128], char(frame_of(4)[0]));
     const std::string card = content(folder / "cards/card1.mcd");
     EXPECT_EQ(card[100 * 128], char(frame_of(1)[0]));
     EXPECT_EQ(card[101 * 128], char(frame_of(3)[0]));

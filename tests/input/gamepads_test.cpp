@@ -2,9 +2,11 @@
 #include <SDL3/SDL.h>
 #include <gmock/gmock.h>
 
+#include "core/time/frame_count.h"
 #include "frontend/host_output.h"
 #include "frontend/host_services.h"
 #include "frontend/mod_settings.h"
+#include "frontend/rumble.h"
 #include "input/console_pads.h"
 #include "input/gamepad_map.h"
 #include "input/gamepad_ports.h"
@@ -79,6 +81,11 @@ TEST_F(GamepadTest, EachPortFollowsItsPad) {
     EXPECT_EQ(pressed(0), 0x4000);
     EXPECT_EQ(pressed(1), 0);
     EXPECT_THAT(sticks(1), ElementsAre(0xFF, 0x80, 0x80, 0x80));
+
+    g_mod_changes.rumble[1] = {.pending = true, .large_motor = 200, .frame = s_frame_count};
+    update_rumble();
+    EXPECT_EQ(first.low, 200 * 257);
+    EXPECT_EQ(second.low, 0);
 
     second.unplug();
     refresh_player_devices();
@@ -255,6 +262,7 @@ TEST_F(GamepadTest, AHotkeyTakesOnlyThePressThatCameWithItsModifiers) {
     host_input_note_event(key_event(SDL_EVENT_KEY_DOWN, SDL_SCANCODE_RETURN));
     sample();
     EXPECT_EQ(pressed(0), BUTTON_START);
+    EXPECT_EQ(pressed(1), 0) << "has a gamepad and no keys of their own";
 }
 
 TEST_F(GamepadTest, OneKeyDoesOneThing) {
