@@ -41,7 +41,7 @@ int gpu_gp0_is_idle(void);  // the next word begins a command
 
 // Guest address of the next GP0 word, or GPU_NO_SOURCE.
 void gpu_set_gp0_source(uint32_t address);
-// Words of a GP0 command, by its top byte; -1 polyline of open length, 0 no such command.
+// Words of a GP0 command, by its top byte; -1 polyline of open length.
 int gpu_gp0_command_word_count(uint32_t command);
 
 GpuDisplayInfo* gpu_get_display_info(GpuDisplayInfo* info);
@@ -61,6 +61,9 @@ uint16_t gpu_vram_peek(uint32_t x, uint32_t y);
 
 // Every register as " name hex" in one line; for comparing two runs.
 int gpu_cosim_dump(char* text, int size);
+
+// GP1 words without a meaning.
+extern uint64_t g_gp1_unknown_commands;
 
 // VBlanks forced on a guest that polls GPUSTAT without end (PSX_POLLHACK_VBLANK=1).
 extern uint64_t g_pollhack_vblank_count;

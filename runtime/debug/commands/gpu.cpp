@@ -92,7 +92,8 @@ void handle_gpu_state(const char*, Reply& reply) {
                {"hres1", hres1},
                {"hres2", hres2},
                {"gpustat", hex(gpu_read_gpustat())},
-               {"gp0_writes", gpu_get_gp0_count()}});
+               {"gp0_writes", gpu_get_gp0_count()},
+               {"gp1_unknown", g_gp1_unknown_commands}});
     for (const Gp0Statistic& statistic : gpu_get_gp0_stats()) {
         reply.add({{statistic.name, statistic.count()}});
     }

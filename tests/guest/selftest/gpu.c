@@ -17,8 +17,33 @@ static uint32_t read_two_pixels(uint32_t x, uint32_t y) {
     return GPU_READ;
 }
 
+// Words that mean nothing to this GPU, or did something on other ones.
+static void send_idle_commands(void) {
+    static const uint8_t drawing[] = {0x00, 0x03, 0x1E, 0xE0, 0xE7, 0xEF, 0xF0, 0xFE, 0xFF};
+    static const uint8_t control[] = {0x09, 0x0F, 0x20, 0x3F};
+    for (unsigned i = 0; i < sizeof drawing; i++) {
+        GP0 = drawing[i] << 24 | 1;
+    }
+    for (unsigned i = 0; i < sizeof control; i++) {
+        GP1 = control[i] << 24 | 1;
+    }
+}
+
+static bool ask_for_interrupt(void) {
+    enum { ASKED = 1 << 24, GPU_LINE = 1 << 1 };
+    GP0 = 0x1F000000;
+    EXPECT(GPU_STATUS & ASKED);
+    EXPECT(I_STAT & GPU_LINE);
+    GP1 = 0x02000000;
+    I_STAT = ~GPU_LINE;
+    EXPECT(!(GPU_STATUS & ASKED));
+    EXPECT(!(I_STAT & GPU_LINE));
+    return true;
+}
+
 bool test_gpu(void) {
     GP1 = 0x00000000;  // reset
+    send_idle_commands();
     GP0 = 0xE3000000;
     GP0 = 0xE4000000 | 511 << 10 | 1023;
     GP0 = 0xE5000000;
@@ -53,5 +78,5 @@ bool test_gpu(void) {
     GP1 = 0x04000000;
     EXPECT_EQUAL(read_two_pixels(650, 21), 0x03E003E0);
     EXPECT_EQUAL(read_two_pixels(652, 21), 0x7C007C00);
-    return true;
+    return ask_for_interrupt();
 }
