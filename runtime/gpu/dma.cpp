@@ -1,7 +1,6 @@
 #include "gpu/dma.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "cdrom/cdrom_ports.h"
 #include "core/cpu/interrupts.h"
@@ -40,7 +39,6 @@ constexpr uint32_t DICR_WRITABLE = 0x00FF807F;
 constexpr uint32_t DICR_FLAGS = 0x7F000000;
 constexpr uint32_t DICR_PENDING = 1u << 31;
 
-constexpr uint32_t MAX_WORDS = 0x80000;
 constexpr uint32_t SPU_CYCLES_PER_WORD = 48;
 
 uint32_t s_initiators[DMA_CHANNELS];  // guest code that started each channel
@@ -141,7 +139,7 @@ void start_spu(uint32_t words) {
     }
     audio_trace_event(ch.from_ram() ? AUDIO_EVENT_DMA_IN : AUDIO_EVENT_DMA_OUT, words, first);
     ch.madr = address;
-    dma_complete_later(DMA_SPU, words, words * SPU_CYCLES_PER_WORD);  // at most 0x80000 words
+    dma_complete_later(DMA_SPU, words, words * SPU_CYCLES_PER_WORD);
 }
 
 // Nothing is plugged into the expansion port.
@@ -178,7 +176,7 @@ uint32_t transfer_words(uint32_t channel) {
         return cdrom_dma_sector_word_count();
     }
     const uint32_t blocks = ch.sync() == DMA_SYNC_BLOCKS ? std::max(ch.bcr >> 16, 1u) : 1;
-    return uint32_t(std::min<uint64_t>(uint64_t(dma_block_words(ch.bcr)) * blocks, UINT32_MAX));
+    return uint32_t(std::min<uint64_t>(uint64_t(dma_block_words(ch.bcr)) * blocks, DMA_MOST_WORDS));
 }
 
 void start(uint32_t channel) {
@@ -196,14 +194,6 @@ void start(uint32_t channel) {
            .i_stat_before = i_stat});
     event_ring_record_aux(EVENT_DMA_KICK, int(channel), ch.chcr);
     event_ring_record_aux(EVENT_ENQ, int(channel) + 1, words);
-
-    if (words > MAX_WORDS) {
-        char message[160];
-        snprintf(message, sizeof message,
-                 "DMA ch%d insane transfer length 0x%X words (MADR=0x%08X BCR=0x%08X CHCR=0x%08X)",
-                 int(channel), words, ch.madr, ch.bcr, ch.chcr);
-        psx_fatal_halt(message);
-    }
 
     s_initiators[channel] = g_debug_last_store_pc;
     if (channel == DMA_GPU && ch.from_ram() && ch.sync() == DMA_SYNC_LIST) {

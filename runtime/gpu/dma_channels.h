@@ -68,6 +68,9 @@ inline bool dma_interrupts(uint32_t channel) {
     return (g_dma.dicr & DMA_MASTER_INTERRUPT) && (g_dma.dicr >> (16 + channel) & 1);
 }
 
+// All of RAM: a longer transfer would only go round in it.
+inline constexpr uint32_t DMA_MOST_WORDS = 0x80000;
+
 // BCR's size field, where 0 stands for 0x10000.
 inline uint32_t dma_block_words(uint32_t bcr) {
     return (bcr & 0xFFFF) ? (bcr & 0xFFFF) : 0x10000;

@@ -193,7 +193,7 @@ void dma_start_gpu() {
     DmaChannel& ch = g_dma.channels[DMA_GPU];
     uint32_t words = 0;
     if (ch.sync() == DMA_SYNC_BLOCKS) {
-        words = (ch.bcr & 0xFFFF) * (ch.bcr >> 16);
+        words = std::min((ch.bcr & 0xFFFF) * (ch.bcr >> 16), DMA_MOST_WORDS);
     } else if (ch.from_ram()) {
         words = dma_block_words(ch.bcr);
     }

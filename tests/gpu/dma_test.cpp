@@ -146,8 +146,9 @@ TEST_F(Dma, TheMovieDecoderTakesAndGivesWordsAtItsOwnPace) {
     EXPECT_EQ(load_le<uint32_t>(g_psx_ram + 0x4C00), 0u);
 }
 
-TEST_F(Dma, ImpossibleLengthsStopTheProgram) {
-    EXPECT_DEATH(start(DMA_SPU, 0x2000, 0x00090000, 0x01000201), "DMA ch4 insane transfer length");
+TEST_F(Dma, TransfersThatAreLongerThanRamEnd) {
+    start(DMA_SPU, 0x2000, 0x00090000, 0x01000201);
+    EXPECT_EQ(cycles_until_done(DMA_SPU), 0x80000u * 48);
 }
 
 // ---- Ordering tables ----
