@@ -5,6 +5,8 @@
 #include "core/code/ram_dispatch.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
+#include "core/cpu/mips_instruction.h"
+#include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 #include "guest/bios_backends.h"
 #include "guest/dispatch_state.h"
@@ -187,7 +189,7 @@ static uint32_t open_event(CPUState* cpu, uint32_t table, uint32_t count) {
     return 0xFFFFFFFF;
 }
 
-// The record of the handle in a0. Like the kernel's own code it trusts the handle.
+// The record of the handle in a0.
 static uint32_t event_of_handle(const CPUState* cpu, uint32_t table) {
     return table + (cpu->gpr[GPR_A0] & 0xFFFF) * RECORD_SIZE;
 }
@@ -211,10 +213,36 @@ static uint32_t hle_set_event_status(CPUState* cpu, uint32_t table, uint32_t sta
     return 1;
 }
 
+// The address that a piece of the kernel begins with, in one instruction or two; 0: none.
+static uint32_t built_address(const CPUState* cpu, uint32_t code) {
+    const Instruction first(cpu->read32(code)), second(cpu->read32(code + 4));
+    if (first.operation() == Operation::LUI) {
+        const bool adds = second.operation() == Operation::ADDIU && second.rs() == first.rt();
+        return adds ? (first.word << 16) + second.signed_immediate() : 0;
+    }
+    const bool is_constant =
+        first.operation() == Operation::ADDIU || first.operation() == Operation::ORI;
+    return is_constant && first.rs() == 0 ? first.immediate() : 0;
+}
+
+// Games put functions of their own into the kernel's table of calls. The code to which the vector
+// leads begins with the table's address.
+static bool is_kernels_own(const CPUState* cpu, uint32_t fn) {
+    const uint32_t dispatcher = built_address(cpu, 0xA00000B0);
+    const uint32_t table = dispatcher ? built_address(cpu, PSX_KSEG1 | dispatcher) : 0;
+    if (!table) {
+        return false;
+    }
+    const uint32_t function = psx_physical(cpu->read32((PSX_KSEG1 | table) + 4 * fn));
+    const PsxBiosImage& image = psx_bios_image;
+    return (function >= image.kbless_ram_lo && function < image.kbless_ram_hi) ||
+           function - 0x1FC00000u < image.size;
+}
+
 // Performs a call through the B0 vector; false leaves it to the guest's kernel.
 static bool perform_event_call(CPUState* cpu, uint32_t fn, uint32_t* v0) {
     const uint32_t table = cpu->read32(0xA0000120);
-    if (!table) {
+    if (!table || !is_kernels_own(cpu, fn)) {
         return false;
     }
     const uint32_t size = cpu->read32(0xA0000124);
@@ -222,6 +250,10 @@ static bool perform_event_call(CPUState* cpu, uint32_t fn, uint32_t* v0) {
         return false;
     }
     const uint32_t count = size / RECORD_SIZE;
+    const bool takes_handle = fn >= 9;
+    if (takes_handle && (cpu->gpr[GPR_A0] & 0xFFFF) >= count) {
+        return false;  // each kernel has its own way with those
+    }
     switch (fn) {
         case 7:
             *v0 = deliver_event(cpu, table, count);

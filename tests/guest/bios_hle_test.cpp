@@ -11,10 +11,14 @@ namespace {
 
 constexpr uint32_t EVENTS = 0x8000E100;
 constexpr uint32_t HANDLER = 0x80012000;
+constexpr uint32_t CALLS = 0x874;  // the kernel's table of them
 
 uint32_t s_handler_calls;
 
-const PsxBiosImage image = {.shell_entry_phys = 0x30000, .deliver_event_ret = 0x638};
+const PsxBiosImage image = {.kbless_ram_lo = 0x500,
+                            .kbless_ram_hi = 0x4000,
+                            .shell_entry_phys = 0x30000,
+                            .deliver_event_ret = 0x638};
 const PsxBiosBackend backend = {
     .image = &image,
     .dispatch_call =
@@ -32,6 +36,12 @@ class BiosHle : public testing::Test {
         psx_bios_hle_configure(1, 1);
         FlatMemory::write<uint32_t>(0x120, EVENTS);
         FlatMemory::write<uint32_t>(0x124, 3 * 28);
+        FlatMemory::write<uint32_t>(0xB0, 0x3C080000);   // lui t0, 0
+        FlatMemory::write<uint32_t>(0xB4, 0x250805E0);   // addiu t0, t0, 0x5E0
+        FlatMemory::write<uint32_t>(0x5E0, 0x24080874);  // li t0, 0x874
+        for (uint32_t fn = 0; fn < 16; fn++) {
+            FlatMemory::write<uint32_t>(CALLS + 4 * fn, 0x600 + 0x20 * fn);
+        }
     }
     void TearDown() override { psx_bios_hle_configure(0, 0); }
 
@@ -84,6 +94,15 @@ TEST_F(BiosHle, EventsLiveInTheKernelsOwnTable) {
         FlatMemory::write<uint32_t>(0x124, size);
         EXPECT_EQ(call(TEST, marked) != -1, mine) << size;
     }
+}
+
+TEST_F(BiosHle, CallsThatTheGameReplacedAreItsOwn) {
+    enum { TEST = 11, ENABLE };
+    FlatMemory::write<uint32_t>(CALLS + 4 * TEST, HANDLER);
+    EXPECT_EQ(call(TEST, 0xF1000000), -1);
+    EXPECT_EQ(call(ENABLE, 0xF1000000), 1);
+    FlatMemory::write<uint32_t>(0xB0, 0x08004800);  // j 0x80012000
+    EXPECT_EQ(call(ENABLE, 0xF1000000), -1);
 }
 
 TEST_F(BiosHle, EqualCallsShareARecord) {
