@@ -22,8 +22,9 @@ typedef struct UiPart {
     int32_t shared;  // by two players side by side: each half shows it
 } UiPart;
 
-// Where parts lie, by their commands' addresses: 0 for nearly all others. Games that keep the
-// packets of their interface apart can tell where (see gpu_ws_set_nw_left_hud_packet_range).
+// A table by the address of a command: 0 says that it is no part, for nearly all that are none. A
+// game may also keep all packets of its interface in one place (`nw_left_hud_packet_lo`, see
+// enhance/widescreen_game.h).
 enum { UI_PART_PLACES = 4096 };
 extern uint16_t g_ui_part_places[UI_PART_PLACES];
 extern uint32_t g_ui_packets, g_ui_packets_size;

@@ -1,8 +1,8 @@
-// Interrupts reach guest code at check points: generated code checks at the end of every block, the
-// interpreter at control transfers. The check is also the safe point for save states, rewind and
-// the debug server. Emulation thread only. Generated C code includes this file.
-//
-// Frames between a check and the guest code that it interrupts hold no destructor, lock or memory.
+// Guest code takes interrupts only where it checks for them: generated code at the end of every
+// block, the interpreter at control transfers. Save states, rewind and the debug server act there,
+// too. Some of them leave a check by longjmp, so no function between guest code and its check may
+// hold a lock, own memory or have a destructor to run. Emulation thread only. Generated C code
+// includes this file.
 #pragma once
 
 #include <stdint.h>
@@ -15,19 +15,21 @@ PSX_C_BEGIN
 
 // ---- Checking ----
 
+// An interrupt that is due sends the guest to its handler, at cpu->pc.
 void psx_check_interrupts(CPUState* cpu);
 
-// The same with the guest address at which execution goes on.
+// The same with the guest address to which the handler returns.
 void psx_check_interrupts_at(CPUState* cpu, uint32_t resume_pc);
 
-// Blocks that have nothing to do but to count pass their checks over (`psx_quiet_until`). Whatever
-// can make a check matter ends that at once: a pending line, a change of SR or Cause, a request.
+// A check that found nothing also finds out until when nothing can become due. Until that cycle
+// (`psx_quiet_until`) blocks leave their checks out. This call ends it, for whoever raises a line,
+// changes SR or Cause, or makes a request.
 static inline void psx_interrupts_need_check(void) {
     psx_end_quiet();
 }
 
-// The end of every block of generated code. 1: the handler returned somewhere else; the function
-// must leave, cpu->pc tells where to.
+// The check at the end of a block of generated code; `next_pc` is where the guest would go on. 1:
+// an interrupt sent it to cpu->pc instead, and the generated function must return.
 int psx_check_interrupts_at_block_end(CPUState* cpu, uint32_t next_pc);
 
 static inline int psx_block_end(CPUState* cpu, uint32_t next_pc) {
@@ -35,27 +37,18 @@ static inline int psx_block_end(CPUState* cpu, uint32_t next_pc) {
            psx_check_interrupts_at_block_end(cpu, next_pc);
 }
 
-// Code has changed, and a generated function that runs now may hold the old one: it leaves at its
-// next block, so that the dispatch loop chooses again.
-void psx_leave_changed_code(void);
-
-// Whether the guest gets to `pc` since it was left there, by an interrupt or by the above, and not
-// by a call or a jump. Answers yes once.
-int psx_code_goes_on_at(uint32_t pc);
-
-// Whether the guest comes back into a function that begins with a loop, and was left there by an
-// interrupt. Host code that hears of calls has heard of this one. Each that asks gets one yes.
-enum { ASKS_FOR_OVERRIDES = 1, ASKS_FOR_HOOKS = 2 };
-int psx_function_goes_on_at(const CPUState* cpu, uint32_t pc, uint32_t who_asks);
-void psx_note_function_left(const CPUState* cpu, uint32_t pc);  // code there has begun already
-
-// The same before code at `pc` runs, which may have been checked in this very cycle.
+// The check before the code at `pc` runs, left out when one was made for it in this very cycle. 1:
+// the guest is elsewhere, at cpu->pc.
 int psx_check_interrupts_dispatch_entry(CPUState* cpu, uint32_t pc);
 
 static inline int psx_block_begin(CPUState* cpu, uint32_t pc) {
     return PSX_UNLIKELY(psx_cycle_count >= psx_quiet_until) &&
            psx_check_interrupts_dispatch_entry(cpu, pc);
 }
+
+// Guest code has changed. The generated function that runs now may be a translation of the old
+// code: it returns at its next block, and the dispatch loop looks for the right one.
+void psx_leave_changed_code(void);
 
 int psx_interrupts_checked_at_current_cycle(uint32_t pc);
 void psx_interrupts_count_as_checked(uint32_t pc);
@@ -65,6 +58,20 @@ void psx_interrupts_count_as_checked(uint32_t pc);
 int psx_interrupt_is_due(const CPUState* cpu);
 
 int psx_interrupt_delivery_needed(const CPUState* cpu);
+
+// ---- Calls, and returns from interrupts ----
+// Both reach the dispatch loop as "the guest goes on at `pc`". Who wants to hear of calls alone
+// asks here whether this is one.
+
+// 1 when the guest was interrupted at `pc`, or left by psx_leave_changed_code, and now goes on
+// there. Answers so only once for each time.
+int psx_code_goes_on_at(uint32_t pc);
+
+// The same for the first address of a function: one that begins with a loop can be interrupted
+// there after its call. Overrides and hooks of mods ask separately; each gets one yes.
+enum { ASKS_FOR_OVERRIDES = 1, ASKS_FOR_HOOKS = 2 };
+int psx_function_goes_on_at(const CPUState* cpu, uint32_t pc, uint32_t who_asks);
+void psx_note_function_left(const CPUState* cpu, uint32_t pc);  // the guest was interrupted there
 
 // ---- Resume addresses ----
 
