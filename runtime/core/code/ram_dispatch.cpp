@@ -266,9 +266,9 @@ bool admit(uint32_t target) {
         guest_span_contains(target) || is_players_rom(target)) {
         return true;
     }
-    uint32_t phys = psx_place_of(target);
-    bool outside_image = phys >= PSX_KERNEL_RAM_END && phys < g_text_image_lo;
-    if (phys >= g_psx_ram_size || !(phys >= g_overlay_region_floor || outside_image) ||
+    // Games also write code into their own data, which nobody watches until it runs.
+    const uint32_t phys = psx_place_of(target);
+    if (phys < PSX_KERNEL_RAM_END || phys >= g_psx_ram_size ||
         !looks_decodable(fetch_word(target))) {
         return false;
     }

@@ -124,6 +124,19 @@ static bool run_from_copy(void) {
     return true;
 }
 
+// An array that the program's file brings along, so that it lies among its other data.
+static bool run_from_own_data(void) {
+    static uint32_t routine[] = {1, 2, 3, 4};
+    int (*volatile call)(void) = (void*)routine;
+    for (uint32_t value = 40; value < 44; value++) {
+        routine[0] = 0x03E00008;          // jr ra
+        routine[1] = 0x24020000 | value;  // li v0
+        flush_cache();
+        EXPECT_EQUAL(call(), value);
+    }
+    return true;
+}
+
 static bool load_overlay(const char* name) {
     const int file = open_file(name, OPEN_READ);
     if (file < 0) {
@@ -206,6 +219,6 @@ static bool patch_kernel_function(void) {
 
 bool test_changed_code(void) {
     return change_own_function() && change_running_function() && replace_by_dma() &&
-           run_from_copy() && swap_overlays() && patch_exception_handler() &&
+           run_from_copy() && run_from_own_data() && swap_overlays() && patch_exception_handler() &&
            patch_kernel_function();
 }
