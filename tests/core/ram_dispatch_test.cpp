@@ -2,6 +2,8 @@
 #include "core/code/guest_spans.h"
 #include "core/code/run_records.h"
 
+#include <cstring>
+#include <string>
 #include <vector>
 
 #include "console_fixture.h"
@@ -12,6 +14,7 @@
 #include "core/code/segment_misses.h"
 #include "core/cpu/interpreter.h"
 #include "debug/hooks.h"
+#include "frontend/texts/text_xlate.h"
 #include "guest/bios_backends.h"
 #include "guest/function_overrides.h"
 #include "mips_words.h"
@@ -140,6 +143,23 @@ TEST_F(ModifiedRam, CallsIntoTheKernelComeBackToTheInterpreter) {
     put(CODE, {addiu(T0, RA, 0), jump(3, KERNEL), NOP, addiu(V0, V0, 2), jr(T0), NOP});
     psx_dispatch_call(&cpu, CODE, RETURN);
     EXPECT_EQ(cpu.gpr[V0], 42u);
+}
+
+TEST_F(ModifiedRam, TranslatedTextsHearOfCallsBetweenInterpretedFunctions) {
+    put(CODE, {addiu(T0, RA, 0), jump(3, CALLEE), NOP, jump(3, CALLEE), NOP, jr(T0), NOP});
+    put(CALLEE, {jr(RA), NOP});
+    const auto heard = [] {
+        char stats[512];
+        text_xlate_debug_json("stats", stats, sizeof stats);
+        return std::stoul(strstr(stats, "\"calls\":") + 8);
+    };
+    const auto before = heard();
+    g_text_xlate_active = 1;
+    for (int round = 0; round < 3; round++) {
+        EXPECT_TRUE(dirty_ram_dispatch(&cpu, CODE, RETURN));
+    }
+    g_text_xlate_active = 0;
+    EXPECT_EQ(heard() - before, 6u);
 }
 
 TEST_F(ModifiedRam, SpansEndAtTheirEndOrTellWhyNot) {

@@ -24,6 +24,7 @@
 #include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
+#include "frontend/hooks.h"
 #include "guest/bios_backends.h"
 #include "guest/compiled_code.h"
 #include "guest/dispatch_state.h"
@@ -358,8 +359,9 @@ class Run {
         if (!g_interpreter_may_hurry || !(page_is_ours_ || from_text_) || !psx_is_ram(pc)) {
             return false;
         }
-        const StraightRun run = straight_run(cpu_, pc, return_pc_, way_);
-
+        // Translated texts want to hear of every call.
+        const StraightWay way = g_text_xlate_active ? StraightWay::ALONE : way_;
+        const StraightRun run = straight_run(cpu_, pc, return_pc_, way);
         next = run.next;
         instructions_ += run.instructions;
         moved = run.end == StraightRun::MOVED ||
