@@ -171,6 +171,7 @@ InterpretedPart interpret(CPUState* cpu, uint32_t pc, const OverlayCode& code) {
             break;
         }
     }
+    dirty_ram_ld_delay_flush(cpu);
     cpu->pc = pc;
     return part;
 }

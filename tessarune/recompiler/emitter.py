@@ -58,7 +58,14 @@ _STORES = {"sw": "word", "sh": "half", "sb": "byte"}
 _ALIGNMENT = {"lw": 3, "sw": 3, "lh": 1, "lhu": 1, "sh": 1}
 _MULTIPLY = {"mult", "multu", "div", "divu"}
 _RESULTS = {"mfhi", "mflo"}
+_COPROCESSOR_READS = {"mfc0", "mfc2", "cfc2"}
 _MOST_AWAITED = 5  # cycles after which every product still takes more than one
+
+
+def _sees(instruction):
+    """Registers of which an instruction gets the value before a load right behind which it stands. The
+    second half of an unaligned load merges with what the first half is still loading."""
+    return 1 << instruction.rs if instruction.name in ("lwl", "lwr") else instruction.reads
 
 
 def _with_slot(block):
@@ -89,7 +96,6 @@ class Dialect:
 
     checks_alignment = False
     traps_overflow = False
-    delays_loads = False  # a loaded value reaches its register one instruction late
     timed_elsewhere = ()  # instructions that charge their own time
 
     def __init__(self, space):
@@ -184,6 +190,7 @@ class _FunctionEmitter:
         self.lines = []
         self.known = {}  # register -> constant that it holds at this point of the block
         self.has_sites = False
+        self.late_result = None  # the register of this instruction's result, and a C name to keep it in
         self.loop_registers = frozenset()
 
     def _choose_locals(self):
@@ -221,7 +228,7 @@ class _FunctionEmitter:
     def _is_seen(self, address, instruction):
         """Whether somebody may look at registers when this instruction runs."""
         dialect = self.dialect
-        return (dialect.checks_alignment or dialect.traps_overflow or dialect.delays_loads
+        return (dialect.checks_alignment or dialect.traps_overflow
                 or dialect.block_code(self.function, address) or dialect.guard(address)
                 or dialect.space.is_site(address) or dialect.space.draws_sprite(address)
                 or instruction.writes >> RA & 1 and instruction.kind >= Kind.BRANCH
@@ -403,7 +410,7 @@ class _FunctionEmitter:
             return
         if kind == Kind.BREAK:
             code = instruction.word >> 6 & 0xFFFFF
-            self._leave(f"psx_break(cpu, 0x{code:X}, {hexa(address)});")
+            self._leave(f"psx_break(cpu, 0x{code:X}, {hexa(address)}); goto leave;")
             return
 
         slot = block.slot if block.slot.word else None
@@ -465,6 +472,9 @@ class _FunctionEmitter:
         """Writes a general register; `value` when it is known to be a constant."""
         if register == 0:
             return
+        if self.late_result:
+            self._line(f"const uint32_t {self.late_result[1]} = {expression};")
+            return
         if value is None:
             self.known.pop(register, None)
         else:
@@ -525,26 +535,29 @@ class _FunctionEmitter:
 
     def _emit_plain(self, items, after=None):
         """Instructions without transfer of control, in order; `after` is the one behind them.
-        Returns the register and the C name of a loaded value that `after` must not see yet."""
+        Returns the register and the C name of a value that `after` must not see yet: what is loaded,
+        also from a coprocessor, reaches its register one instruction late. Where that one begins
+        another block, or its load stands in a delay slot, it is there at once."""
         late = None
         for position, (address, instruction) in enumerate(items):
             following = items[position + 1][1] if position + 1 < len(items) else after
             self._begin(address)
             arriving, late = late, None
-            if (self.dialect.delays_loads and instruction.kind == Kind.LOAD and following
-                    and instruction.writes & following.reads
-                    and following.name not in ("lwl", "lwr")):
+            if (following and (instruction.kind == Kind.LOAD or instruction.name in _COPROCESSOR_READS)
+                    and instruction.writes & _sees(following)):
                 late = (instruction.rt, f"late_{address:08X}")
-            self._emit_instruction(address, instruction, following, late)
+            self.late_result = late
+            self._emit_instruction(address, instruction, following)
+            self.late_result = None
             if arriving and not instruction.writes >> arriving[0] & 1:
                 self._set(*arriving)
         return late
 
-    def _emit_instruction(self, address, instruction, following=None, late=None):
+    def _emit_instruction(self, address, instruction, following=None):
         self.time = self.times.get(address, _UNTIMED)
         if self._looks_at_time(address, instruction):
             self._give_time()
-        self._emit_operation(address, instruction, following, late)
+        self._emit_operation(address, instruction, following)
         if instruction.name != "lwc2":
             self._charge_after_look()
 
@@ -559,12 +572,12 @@ class _FunctionEmitter:
         if self.time.waits:
             self._line(call)
 
-    def _emit_operation(self, address, instruction, following, late):
+    def _emit_operation(self, address, instruction, following):
         name = instruction.name
         if name in _EXPRESSIONS:
             self._emit_arithmetic(address, instruction, following)
         elif instruction.kind == Kind.LOAD:
-            self._emit_load(address, instruction, late)
+            self._emit_load(address, instruction)
         elif instruction.kind == Kind.STORE:
             self._emit_store(address, instruction)
         elif name in _MULTIPLY:
@@ -654,7 +667,7 @@ class _FunctionEmitter:
             self._line(f"if (PSX_UNLIKELY(({where}) & {mask})) {{ "
                        f"psx_unaligned_access(cpu, {where}, {hexa(address)}); }}")
 
-    def _emit_load(self, address, instruction, late):
+    def _emit_load(self, address, instruction):
         name = instruction.name
         where, value = self._address(instruction)
         self._check_alignment(address, instruction, where, value)
@@ -673,9 +686,7 @@ class _FunctionEmitter:
             width, form = _LOADS[name]
             loaded = form.format(self._load(address, width, where))
         loaded = self._at_site("load", address, instruction, loaded)
-        if late:
-            self._line(f"const uint32_t {late[1]} = {loaded};")
-        elif instruction.rt == 0:
+        if instruction.rt == 0:
             self._line(f"(void){loaded};")
         else:
             self._set(instruction.rt, loaded)

@@ -17,7 +17,6 @@ from .overlay_unit import OverlayDialect
 ABI = 35
 KSEG0 = 0x80000000
 PAGE = 0x1000
-KERNEL_END = 0x10000
 MOST_RANGES = 16  # of one function in a manifest
 PROVENANCE = "# tessarune overlay provenance hosted-v1"
 
@@ -117,7 +116,6 @@ class Library:
         self.functions = [function for function, _ in functions]
         self.records = [record for _, records in functions for record in records]
         self.dialect = LibraryDialect(space)
-        self.dialect.delays_loads = page < KERNEL_END  # as the interpreter does it there
         lines = [f"S {segment:08X}\n"]
         for record in self.records:
             lines.append(f"F {record.entry:08X} {record.crc:08X}\n")

@@ -39,6 +39,9 @@ constexpr uint32_t beq(uint32_t rs, uint32_t rt, uint32_t words) {
 constexpr uint32_t bne(uint32_t rs, uint32_t rt, uint32_t words) {
     return immediate(5, rs, rt, words);
 }
+constexpr uint32_t mfc0(uint32_t rt, uint32_t rd) {
+    return 0x40000000 | rt << 16 | rd << 11;
+}
 constexpr uint32_t mtc0(uint32_t rt, uint32_t rd) {
     return 0x40800000 | rt << 16 | rd << 11;
 }

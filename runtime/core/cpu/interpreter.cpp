@@ -30,11 +30,14 @@
 // counted on the way there (`execute`), with a short path for the many that are nothing special.
 //
 // An instruction in a delay slot runs inside its branch. When it raises an exception, the exception
-// wins: the guest returns to the branch, and the branch takes no effect.
+// wins: the guest returns to the branch, and the branch takes no effect. When it is a jump itself,
+// the guest runs one instruction where the first one leads, the delay slot of the second, and goes
+// on where that one leads.
 
 InterpreterAbort g_interpreter_abort;
 uint64_t g_dirty_ram_aborts;
 uint64_t g_dirty_ram_insns_run;
+uint64_t g_jumps_in_delay_slots;
 int g_interpreter_may_hurry;
 
 using namespace operations;
@@ -59,20 +62,28 @@ int address_error(CPUState* cpu, Instruction in, uint32_t code, uint32_t address
     return 1;
 }
 
-// Runs the instruction after a branch. False when control is elsewhere now: the instruction raised
-// an exception or was refused, and the branch must leave cpu->pc alone. A branch there is not run
-// at all: the refusal is recorded, and the first branch goes on.
-bool delay_slot(CPUState* cpu, uint32_t branch_pc) {
-    const uint32_t pc = branch_pc + 4;
+void jump_in_delay_slot(CPUState* cpu, Instruction in, Instruction branch, uint32_t target);
+
+// Runs the instruction after a branch, which leads to `target`. False when control is elsewhere
+// now: the instruction jumped, raised an exception or was refused, and the branch must leave
+// cpu->pc alone.
+bool delay_slot(CPUState* cpu, Instruction branch, uint32_t target) {
+    const uint32_t pc = branch.pc() + 4;
     const Instruction in(fetch_word(pc), pc, true);
-    if (in.transfers_control()) {
-        refuse(in, "control-transfer in delay slot");
-        g_interpreter_abort.active = 0;
-        return true;
-    }
     g_dirty_ram_insns_run++;
+    if (PSX_UNLIKELY(in.transfers_control())) {
+        jump_in_delay_slot(cpu, in, branch, target);
+        return false;
+    }
     uint32_t next;
     return !execute(cpu, in, &next);
+}
+
+int go_to(CPUState* cpu, Instruction branch, uint32_t target) {
+    if (delay_slot(cpu, branch, target)) {
+        cpu->pc = target;
+    }
+    return 1;
 }
 
 // Places where a wide picture makes the game compute otherwise. On the console's picture they are
@@ -217,10 +228,7 @@ int branch_if(CPUState* cpu, Instruction in, bool taken) {
             taken = interpreter_site_branch(cpu, in.pc(), in.word, taken);
         }
     }
-    if (delay_slot(cpu, in.pc())) {
-        cpu->pc = taken ? in.branch_target() : in.pc() + 8;
-    }
-    return 1;
+    return go_to(cpu, in, taken ? in.branch_target() : in.pc() + 8);
 }
 
 template <bool hooked, auto compare>
@@ -243,15 +251,13 @@ int branch_on_sign(CPUState* cpu, Instruction in, uint32_t*) {
 }
 
 int jump(CPUState* cpu, Instruction in, uint32_t*) {
-    if (delay_slot(cpu, in.pc())) {
-        cpu->pc = in.jump_target();
-    }
-    return 1;
+    return go_to(cpu, in, in.jump_target());
 }
 
 int jump_and_link(CPUState* cpu, Instruction in, uint32_t* next) {
+    const uint32_t target = in.jump_target();
     cpu->gpr[GPR_RA] = in.pc() + 8;
-    return delay_slot(cpu, in.pc()) ? interp_call(cpu, in.pc(), in.jump_target(), 0, next) : 1;
+    return delay_slot(cpu, in, target) ? interp_call(cpu, in.pc(), target, 0, next) : 1;
 }
 
 int jump_register(CPUState* cpu, Instruction in, uint32_t*) {
@@ -259,10 +265,7 @@ int jump_register(CPUState* cpu, Instruction in, uint32_t*) {
     if (target & 3) {
         return address_error(cpu, in, EXCEPTION_LOAD_ADDRESS, target);
     }
-    if (delay_slot(cpu, in.pc())) {
-        cpu->pc = target;
-    }
-    return 1;
+    return go_to(cpu, in, target);
 }
 
 int jump_register_and_link(CPUState* cpu, Instruction in, uint32_t* next) {
@@ -272,30 +275,29 @@ int jump_register_and_link(CPUState* cpu, Instruction in, uint32_t* next) {
     }
     cpu->gpr[in.rd()] = in.pc() + 8;
     cpu->gpr[0] = 0;
-    if (!delay_slot(cpu, in.pc())) {
-        return 1;
+    if (in.rd() != GPR_RA) {
+        return go_to(cpu, in, target);
     }
-    if (in.rd() == GPR_RA) {
-        return interp_call(cpu, in.pc(), target, 1, next);
-    }
-    cpu->pc = target;
-    return 1;
+    return delay_slot(cpu, in, target) ? interp_call(cpu, in.pc(), target, 1, next) : 1;
 }
 
-int system_call(CPUState* cpu, Instruction in, uint32_t*) {
-    dirty_ram_ld_delay_flush(cpu);
-    cpu->pc = in.epc();
-    if (!psx_syscall(cpu, in.code())) {
-        return 0;
-    }
+int trapped(CPUState* cpu, Instruction in) {
     if (in.in_delay_slot()) {
         cpu->cop0[COP0_CAUSE] |= CAUSE_IN_DELAY_SLOT;
     }
     return 1;
 }
 
+int system_call(CPUState* cpu, Instruction in, uint32_t*) {
+    dirty_ram_ld_delay_flush(cpu);
+    cpu->pc = in.epc();
+    return psx_syscall(cpu, in.code()) ? trapped(cpu, in) : 0;
+}
+
 int breakpoint(CPUState* cpu, Instruction in, uint32_t*) {
-    psx_break(cpu, in.code(), in.pc());
+    dirty_ram_ld_delay_flush(cpu);
+    psx_break(cpu, in.code(), in.epc());
+    return trapped(cpu, in);
 }
 
 int nothing(CPUState*, Instruction, uint32_t*) {  // the CPU passes over unknown SPECIAL functions
@@ -304,6 +306,36 @@ int nothing(CPUState*, Instruction, uint32_t*) {  // the CPU passes over unknown
 
 int unknown_opcode(CPUState*, Instruction in, uint32_t*) {
     return refuse(in, "primary opcode");
+}
+
+// --- Results that reach their register one instruction late: of loads and of coprocessors ---
+
+bool is_kernel_or_rom(uint32_t pc) {
+    const uint32_t phys = psx_physical(pc);
+    return phys < 0x10000u || phys - 0x1FC00000u < PSX_BIOS_ROM_BYTES;
+}
+
+// The register keeps its old value for one more instruction.
+int delay_loaded_value(CPUState* cpu, uint32_t reg, uint32_t value) {
+    if (s_load_delay.active && s_load_delay.reg != reg) {
+        dirty_ram_ld_delay_flush(cpu);
+    }
+    if (reg != 0) {
+        s_load_delay = {reg, value, 0, 1};
+    }
+    return 0;
+}
+
+int receive(CPUState* cpu, Instruction in, uint32_t value) {
+    if (interpreter_delays_load(in)) {
+        return delay_loaded_value(cpu, in.rt(), value);
+    }
+    if (PSX_UNLIKELY(s_load_delay.active) && s_load_delay.reg == in.rt()) {
+        dirty_ram_ld_delay_discard();
+    }
+    cpu->gpr[in.rt()] = value;
+    cpu->gpr[0] = 0;
+    return 0;
 }
 
 // --- Coprocessors ---
@@ -340,7 +372,9 @@ int system_coprocessor(CPUState* cpu, Instruction in, uint32_t*) {
         case CONTROL_FROM:
             cpu->load_latency = 0;
             cpu->load_issue_reg = uint8_t(in.rt());
-            return put<hooked>(cpu, in, in.rt(), cpu->cop0[in.rd()], 0, 0);
+            return interpreter_delays_load(in)
+                       ? delay_loaded_value(cpu, in.rt(), cpu->cop0[in.rd()])
+                       : put<hooked>(cpu, in, in.rt(), cpu->cop0[in.rd()], 0, 0);
         case MOVE_TO:
         case CONTROL_TO:
             psx_mtc0(cpu, in.rd(), cpu->gpr[in.rt()]);
@@ -369,8 +403,7 @@ int gte(CPUState* cpu, Instruction in, uint32_t*) {
             psx_gte_read(cpu, in.rt());
             value =
                 in.rs() == MOVE_FROM ? gte_read_data(cpu, in.rd()) : gte_read_ctrl(cpu, in.rd());
-            cpu->gpr[in.rt()] = value;
-            cpu->gpr[0] = 0;
+            receive(cpu, in, value);
             break;
         case MOVE_TO:
             psx_gte_stall(cpu);
@@ -399,22 +432,6 @@ uint32_t data_address(const CPUState* cpu, Instruction in) {
     return address;
 }
 
-bool is_kernel_or_rom(uint32_t pc) {
-    const uint32_t phys = psx_physical(pc);
-    return phys < 0x10000u || phys - 0x1FC00000u < PSX_BIOS_ROM_BYTES;
-}
-
-// The register keeps its old value for one more instruction.
-int delay_loaded_value(CPUState* cpu, uint32_t reg, uint32_t value) {
-    if (s_load_delay.active && s_load_delay.reg != reg) {
-        dirty_ram_ld_delay_flush(cpu);
-    }
-    if (reg != 0) {
-        s_load_delay = {reg, value, 0, 1};
-    }
-    return 0;
-}
-
 template <bool hooked>
 int loaded(CPUState* cpu, Instruction in, uint32_t address, uint32_t value) {
     if constexpr (hooked) {
@@ -428,9 +445,7 @@ int loaded(CPUState* cpu, Instruction in, uint32_t address, uint32_t value) {
     if (is_kernel_or_rom(in.pc())) {
         return delay_loaded_value(cpu, in.rt(), value);
     }
-    cpu->gpr[in.rt()] = value;
-    cpu->gpr[0] = 0;
-    return 0;
+    return receive(cpu, in, value);
 }
 
 // `read` steps the load-delay scoreboard itself; `extend` makes a word of what it read.
@@ -641,18 +656,41 @@ int execute_hooked(CPUState* cpu, Instruction in, uint32_t* next) {
     return HOOKED.handlers[uint32_t(in.operation())](cpu, in, next);
 }
 
-// Leaves nothing out.
-__attribute__((noinline)) int execute_fully(CPUState* cpu, Instruction in, uint32_t* next) {
-    const uint32_t operation = uint32_t(in.operation());
+inline void count_time(CPUState* cpu, Instruction in) {
     if (!g_ls_replay_active) {  // the code itself ran compiled
         executed_code_note_instruction(in.pc());
     }
     psx_icache_fetch(cpu, in.pc());
-    const uint32_t roles = PLAIN.roles[operation];
+    const uint32_t roles = PLAIN.roles[uint32_t(in.operation())];
     if (!(roles & TIMED_LOAD) && psx_cyc_step_named(cpu, named_registers(in, roles))) {
         psx_native_span_charge(1);
     }
-    return hooks_live() ? execute_hooked(cpu, in, next) : PLAIN.handlers[operation](cpu, in, next);
+}
+
+// Leaves nothing out.
+__attribute__((noinline)) int execute_fully(CPUState* cpu, Instruction in, uint32_t* next) {
+    count_time(cpu, in);
+    return hooks_live() ? execute_hooked(cpu, in, next)
+                        : PLAIN.handlers[uint32_t(in.operation())](cpu, in, next);
+}
+
+// A jump in the delay slot of `branch`, which leads to `target`. There is the jump's own delay
+// slot, so it runs as if it stood right before that place.
+void jump_in_delay_slot(CPUState* cpu, Instruction in, Instruction branch, uint32_t target) {
+    constexpr int MOST = 16;  // in a row: it could go round for ever
+    static int in_a_row;
+    in_a_row = branch.in_delay_slot() ? in_a_row + 1 : 1;
+    g_jumps_in_delay_slots++;
+    if (in_a_row > MOST) {
+        cpu->pc = target;
+        return;
+    }
+    dirty_ram_ld_delay_flush(cpu);
+    count_time(cpu, in);
+    uint32_t next;
+    if (!PLAIN.handlers[uint32_t(in.operation())](cpu, {in.word, target - 4, true}, &next)) {
+        cpu->pc = next;  // back from a call
+    }
 }
 
 // While a loaded value waits for its register.
@@ -700,12 +738,6 @@ int exec_one_fetched(CPUState* cpu, uint32_t pc, uint32_t word, uint32_t* next) 
     return moved;
 }
 
-int interpreter_run_delay_slot(CPUState* cpu, uint32_t branch_pc) {
-    const int goes_on = delay_slot(cpu, branch_pc);
-    interpreter_look_around();
-    return goes_on;
-}
-
 void interpreter_look_around() {
     g_interpreter_may_hurry = !sites_live() && !g_pgxp_active && !s_load_delay.active &&
                               !g_code_watches_armed && g_psx_charge_gates.any == 0 &&
@@ -715,6 +747,19 @@ void interpreter_look_around() {
 uint32_t interpreter_named_registers(uint32_t word) {
     const Instruction in(word);
     return named_registers(in, PLAIN.roles[uint32_t(in.operation())]);
+}
+
+bool interpreter_delays_load(Instruction in) {
+    if (in.in_delay_slot()) {
+        return false;
+    }
+    const Instruction next(fetch_word(in.pc() + 4));
+    if (next.word == 0) {  // compilers put a NOP there
+        return false;
+    }
+    const uint32_t looked_at =
+        next.is_load() ? 1u << next.rs() : interpreter_named_registers(next.word);
+    return looked_at >> in.rt() & 1;
 }
 
 uint32_t fetch_word_slow(uint32_t address) {

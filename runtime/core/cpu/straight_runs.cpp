@@ -226,7 +226,8 @@ Code take_apart(uint32_t pc, uint32_t apart) {
             }
             break;
         }
-        if (!is_ordinary(in) || is_apart) {
+        if (!is_ordinary(in) || is_apart ||
+            ((in.is_load() || reads_gte(in)) && interpreter_delays_load(in))) {
             code.goes_alone = is_ordinary(in);
             break;
         }

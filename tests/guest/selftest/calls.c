@@ -49,14 +49,14 @@ static bool call_through_mirrors(void) {
     return true;
 }
 
-// A branch in another one's delay slot is passed over.
+// A branch in another one's delay slot has its own where that one leads, and counts from there.
 static bool branch_in_delay_slot(void) {
     uint32_t result = 0;
     __asm__ volatile(
         ".set push\n .set noreorder\n .set nomacro\n"
-        " beqz $zero, 1f\n .word 0x10000003\n"  // b 2f
+        " beqz $zero, 1f\n .word 0x10000002\n"  // b 2f
         " addiu %0, %0, 1\n"
-        "1: addiu %0, %0, 16\n nop\n"
+        "1: addiu %0, %0, 16\n addiu %0, %0, 1\n"
         "2: addiu %0, %0, 256\n .set pop"
         : "+r"(result));
     EXPECT_EQUAL(result, 272);

@@ -47,6 +47,8 @@ static void store_unaligned(uint8_t* to, uint32_t value) {
     __asm__ volatile("swl %0, 3(%1)\n swr %0, 0(%1)" : : "r"(value), "r"(to) : "memory");
 }
 
+uint32_t see_late_loads(uint32_t* words);
+
 bool test_cpu(void) {
     for (unsigned i = 0; i < sizeof cases / sizeof *cases; i++) {
         const Pair result = cases[i].run(cases[i].a, cases[i].b);
@@ -67,6 +69,9 @@ bool test_cpu(void) {
     uint32_t shifted;
     __asm__ volatile("srav %0, %1, %2" : "=r"(shifted) : "r"(0x80000000), "r"(33));
     EXPECT_EQUAL(shifted, 0xC0000000);  // only five bits of the distance count
+
+    uint32_t words[4] = {100, 0, 77, 4000};
+    EXPECT_EQUAL(see_late_loads(words), 54321);
 
     // The scratchpad is memory like any other.
     volatile uint32_t* scratchpad = (volatile uint32_t*)0x1F800000;

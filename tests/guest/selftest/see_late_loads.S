@@ -1,0 +1,39 @@
+# uint32_t see_late_loads(uint32_t words[4])
+#
+# Hand-written code may use what a register held before a load: the value arrives one instruction
+# later. Each digit of the result is what one kind of instruction saw: 54321.
+
+    .set noreorder
+
+    .globl see_late_loads
+    .type see_late_loads, @function
+see_late_loads:
+    li    $t0, 1
+    lw    $t0, 0($a0)
+    move  $v0, $t0
+
+    li    $t0, 20
+    lw    $t0, 0($a0)
+    sw    $t0, 4($a0)
+    lw    $t0, 4($a0)
+    nop
+    addu  $v0, $v0, $t0
+
+    li    $t0, 0
+    lw    $t0, 0($a0)
+    bnez  $t0, 1f
+    nop
+    addiu $v0, $v0, 300
+
+1:  move  $t0, $a0
+    lw    $t0, 8($a0)
+    lw    $t1, 12($t0)
+    nop
+    addu  $v0, $v0, $t1
+
+    li    $t0, 50000
+    mfc0  $t0, $12
+    addu  $v0, $v0, $t0
+    jr    $ra
+    nop
+    .size see_late_loads, . - see_late_loads
