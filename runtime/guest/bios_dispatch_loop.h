@@ -20,6 +20,7 @@
 #include "core/code/ram_dispatch.h"
 #include "core/code/segment_misses.h"
 #include "core/cpu/exceptions.h"
+#include "core/cpu/traps.h"
 #include "core/memory/address_map.h"
 #include "core/time/instruction_cache.h"
 #include "core/time/load_timing.h"
@@ -83,10 +84,17 @@ static int follow_vector_stub(CPUState* cpu, uint32_t pc, uint32_t phys) {
     cpu->gpr[GPR_T0] = target;
     cpu->pc = target;
     // The kernel's two ways to print a character; t1 names the function.
-    enum { A0_PUTCHAR = 0x3C, B0_PUTCHAR = 0x3D };
+    enum { A0_PUTCHAR = 0x3C, B0_PUTCHAR = 0x3D, A0_UNRESOLVED_EXCEPTION = 0x40 };
     const uint32_t function = cpu->gpr[GPR_T0 + 1] & 0xFF;
     if ((phys == 0xA0 && function == A0_PUTCHAR) || (phys == 0xB0 && function == B0_PUTCHAR)) {
         psx_guest_tty_putchar((int)cpu->gpr[GPR_A0]);
+    }
+    // Where nobody handles an exception the kernel stands still for ever. Games may put a function
+    // of their own there.
+    if (phys == 0xA0 && function == A0_UNRESOLVED_EXCEPTION &&
+        !in_range(psx_physical(cpu->read32(0x80000200u + 4 * function)), PSX_KERNEL_RAM_END,
+                  PSX_RAM_CAPACITY - PSX_KERNEL_RAM_END)) {
+        psx_break(cpu, 0, pc);
     }
     return 1;
 }

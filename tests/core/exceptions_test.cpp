@@ -405,7 +405,7 @@ TEST_F(Exceptions, CriticalSections) {
     EXPECT_EQ(cpu.cop0[COP0_SR], 0x401u);
 }
 
-TEST_F(Exceptions, OtherSyscallsAreTheKernels) {
+TEST_F(Exceptions, OtherSyscallsAndBreaksAreTheKernels) {
     cpu.gpr[GPR_A0] = 4;
     cpu.pc = MAIN + 12;
     EXPECT_EQ(psx_syscall(&cpu, 0), 1);
@@ -413,6 +413,11 @@ TEST_F(Exceptions, OtherSyscallsAreTheKernels) {
     EXPECT_EQ(cpu.cop0[COP0_EPC], MAIN + 12);
     EXPECT_EQ(cpu.cop0[COP0_CAUSE] & 0x7C, 8u << 2);
     EXPECT_EQ(cpu.cop0[COP0_SR], 0x404u);
+
+    psx_break(&cpu, 7, MAIN + 16);
+    EXPECT_EQ(cpu.pc, 0x80000080u);
+    EXPECT_EQ(cpu.cop0[COP0_EPC], MAIN + 16);
+    EXPECT_EQ(cpu.cop0[COP0_CAUSE] & 0x7C, 9u << 2);
 }
 
 TEST_F(Exceptions, FatalTrapsReport) {
@@ -420,8 +425,13 @@ TEST_F(Exceptions, FatalTrapsReport) {
         EXPECT_EXIT(trap(&cpu), testing::ExitedWithCode(1), message);
     };
     cpu.pc = MAIN;
-    dies([](CPUState* c) { psx_break(c, 0x1C00, 0x80010010); },
-         "BREAK @ PC=0x80010010, code=0x01C00");
+    psx_write_word(MAIN + 16, 0x0007000D);  // break 7
+    const auto kernel_gives_up = [](CPUState* c) { psx_break(c, 0x400, 0xE14); };
+    cpu.cop0[COP0_EPC] = MAIN + 16;
+    cpu.cop0[COP0_CAUSE] = 9 << 2;
+    dies(kernel_gives_up, "BREAK @ PC=0x80010010, code=0x01C00");
+    cpu.cop0[COP0_CAUSE] = 4 << 2;
+    dies(kernel_gives_up, "nobody handled exception 4 @ PC=0x80010010");
     dies([](CPUState* c) { psx_arith_overflow(c); }, "OVERFLOW @ PC=0x80010000");
     dies([](CPUState* c) { psx_unaligned_access(c, 0x80000001, MAIN); },
          "ADEL: addr=0x80000001 PC=0x80010000");

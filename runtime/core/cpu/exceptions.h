@@ -29,7 +29,8 @@ enum {
     EXCEPTION_INTERRUPT = 0,
     EXCEPTION_LOAD_ADDRESS = 4,
     EXCEPTION_STORE_ADDRESS = 5,
-    EXCEPTION_SYSCALL = 8
+    EXCEPTION_SYSCALL = 8,
+    EXCEPTION_BREAK = 9
 };
 void psx_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_delay_slot);
 

@@ -1,7 +1,5 @@
 #include "core/cpu/gte.h"
 
-#include <fmt/format.h>
-
 #include <bit>
 
 #include "core/cpu/gte_commands.h"
@@ -9,10 +7,10 @@
 #include "core/cpu/gte_registers.h"
 #include "core/cpu/gte_watch.h"
 #include "core/cpu/pgxp.h"
-#include "core/cpu/traps.h"
 #include "core/time/unit_latency.h"
 
 uint32_t g_gte_vertices;
+uint64_t g_gte_unknown_commands;
 
 namespace {
 
@@ -41,9 +39,8 @@ uint32_t leading_bits(uint32_t value) {
 }  // namespace
 
 void psx_hle_gte_execute(CPUState* cpu, uint32_t command) {
-    if (!gte_run_command(cpu, command)) {
-        trap_crash(fmt::format("GTE: unknown command 0x{:08X} at pc 0x{:08X}\n", command, cpu->pc)
-                       .c_str());
+    if (PSX_UNLIKELY(!gte_run_command(cpu, command))) {
+        g_gte_unknown_commands++;
     }
 }
 

@@ -16,7 +16,7 @@
 PSX_C_BEGIN
 
 // Runs a COP2 command word and makes the coprocessor busy for the command's time. A word that names
-// no command ends the program with a report.
+// no command does nothing.
 void gte_execute(CPUState* cpu, uint32_t command);
 
 // The same without the time.
@@ -34,7 +34,9 @@ void gte_write_ctrl(CPUState* cpu, uint32_t index, uint32_t value);
 // no trace in it.
 extern uint32_t g_gte_vertices;
 
-// For reports: how many commands ran. Nobody counts them, it is 0.
+// For reports: words that named no command, and how many commands ran. Nobody counts those, it is
+// 0.
+extern uint64_t g_gte_unknown_commands;
 uint64_t gte_get_exec_count(void);
 
 // Makes all words canonical after they came from outside, from a state file for example.

@@ -7,6 +7,8 @@
 
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
+#include "core/cpu/mips_instruction.h"
+#include "core/memory/memory_bus.h"
 #include "core/time/frame_count.h"
 #include "debug/hooks.h"
 #include "guest/dispatch_state.h"
@@ -59,8 +61,12 @@ int change_thread(CPUState* cpu, uint32_t target) {
     return outcome == THREAD_SWITCH_REFUSED ? return_to_current_thread(cpu) : outcome;
 }
 
+bool has_handler(const CPUState* cpu) {
+    return cpu->read32(0x80000080) != 0;
+}
+
 int raise_syscall_exception(CPUState* cpu) {
-    if (cpu->read32(0x80000080) == 0) {
+    if (!has_handler(cpu)) {
         trap_crash(
             fmt::format("SYSCALL {} with no handler @ PC=0x{:08X}", cpu->gpr[GPR_A0], cpu->pc)
                 .c_str());
@@ -92,7 +98,20 @@ int psx_syscall(CPUState* cpu, uint32_t) {
     return 0;
 }
 
-void psx_break(CPUState*, uint32_t code, uint32_t pc) {
+void psx_break(CPUState* cpu, uint32_t code, uint32_t pc) {
+    const uint32_t phys = psx_physical(pc);
+    const bool is_games = phys >= PSX_KERNEL_RAM_END && phys < g_psx_ram_size;
+    if (is_games && has_handler(cpu)) {
+        psx_enter_exception(cpu, EXCEPTION_BREAK, pc, 0);
+        return;
+    }
+    const uint32_t exception = cpu->cop0[COP0_CAUSE] >> 2 & 31, at = cpu->cop0[COP0_EPC];
+    if (!is_games && exception == EXCEPTION_BREAK) {
+        pc = at;
+        code = Instruction(cpu->read32(at)).code();
+    } else if (!is_games && exception != EXCEPTION_INTERRUPT) {
+        trap_crash(fmt::format("nobody handled exception {} @ PC=0x{:08X}", exception, at).c_str());
+    }
     trap_crash(fmt::format("BREAK @ PC=0x{:08X}, code=0x{:05X}", pc, code).c_str());
 }
 

@@ -1,6 +1,7 @@
 // The trapping instructions of guest code. SYSCALL serves critical sections and thread changes here
-// and hands everything else to the guest's handler; BREAK, overflow and misaligned accesses end the
-// program with a report. Emulation thread only. Generated C code includes this file.
+// and hands everything else to the guest's handlers, as BREAK does. Overflow and misaligned
+// accesses of the kernel end the program with a report. Emulation thread only. Generated C code
+// includes this file.
 #pragma once
 
 #include <stdint.h>
@@ -14,7 +15,10 @@ PSX_C_BEGIN
 // the address of the SYSCALL, except for the constant calls 1 and 2.
 int psx_syscall(CPUState* cpu, uint32_t code);
 
-__attribute__((noreturn)) void psx_break(CPUState* cpu, uint32_t code, uint32_t pc);
+// Control moved, return to the dispatch loop. The kernel's own BREAK means that it cannot go on:
+// the program ends with a report on the exception that nobody handled.
+void psx_break(CPUState* cpu, uint32_t code, uint32_t pc);
+
 __attribute__((noreturn)) void psx_arith_overflow(CPUState* cpu);
 __attribute__((noreturn)) void psx_unaligned_access(CPUState* cpu, uint32_t address, uint32_t pc);
 

@@ -9,6 +9,7 @@
 #include "core/code/function_trace.h"
 #include "core/code/ram_dispatch.h"
 #include "core/code/run_records.h"
+#include "core/cpu/gte.h"
 #include "core/memory/address_map.h"
 #include "debug/commands/command.h"
 
@@ -87,7 +88,9 @@ void handle_dirty_ram_unsupported(const char*, Reply& reply) {
                {"entry_insns", g_dirty_ram_last_unsupported_insns},
                {"last_pc", hex(g_dirty_ram_last_unsupported_pc)},
                {"last_insn", hex(g_dirty_ram_last_unsupported_insn)},
-               {"reason", g_dirty_ram_last_unsupported_reason}});
+               {"reason", g_dirty_ram_last_unsupported_reason},
+               {"jumps_in_delay_slots", g_jumps_in_delay_slots},
+               {"gte_unknown_commands", g_gte_unknown_commands}});
 }
 
 // ---- The newest run and the newest jump ----

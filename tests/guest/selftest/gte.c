@@ -45,6 +45,7 @@ bool test_gte(void) {
     WRITE_DATA(13, 10);
     WRITE_DATA(14, 10 << 16);
     COMMAND(0x4B400006);  // orientation
+    COMMAND(0x4A00003A);  // is none
     EXPECT_EQUAL(READ_DATA(24), 100);
     WRITE_DATA(13, 10 << 16);
     WRITE_DATA(14, 10);

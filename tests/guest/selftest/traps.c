@@ -1,5 +1,5 @@
 // System calls that the kernel does not know, many in a row: each is an exception that must leave
-// nothing behind.
+// nothing behind. So is a BREAK that the program handles itself.
 #include "selftest.h"
 
 static uint32_t system_call(uint32_t number) {
@@ -7,6 +7,22 @@ static uint32_t system_call(uint32_t number) {
     uint32_t canary = number * 3;
     __asm__ volatile("syscall" : "+r"(a0), "+r"(canary) : : "$2", "memory");
     return canary;
+}
+
+static volatile uint32_t breaks;
+
+static int is_break(void) {
+    uint32_t cause;
+    __asm__ volatile("mfc0 %0, $13\n nop" : "=r"(cause));
+    return (cause >> 2 & 0x1F) == 9;
+}
+
+static void step_over(int verdict) {
+    enum { PC = 34 };  // the word in the thread's record
+    uint32_t* thread = **(uint32_t***)0x80000108;
+    thread[PC] += 4;
+    breaks += verdict;
+    return_from_exception();
 }
 
 bool test_traps(void) {
@@ -19,6 +35,14 @@ bool test_traps(void) {
     system_call(0);  // does nothing at all
     EXPECT(!test_event(event));
     close_event(event);
+
+    static InterruptHandler handler = {.handle = step_over, .is_mine = is_break};
+    enqueue_handler(0, &handler);
+    for (int i = 0; i < 3; i++) {
+        __asm__ volatile("break 7" : : : "memory");
+    }
+    dequeue_handler(0, &handler);
+    EXPECT_EQUAL(breaks, 3);
 
     EXPECT_EQUAL(enter_critical_section(), 1);
     EXPECT_EQUAL(enter_critical_section(), 0);
