@@ -98,5 +98,7 @@ def config_text(text, name, contents, folder, discs, serials):
     text = text.replace("[game]\n", f"[game]\n{lists}", 1)
     text = with_layout(text, memory_layout(contents)).replace(
         "[recompiler]\n", f'[recompiler]\nout_stem = "{usual}"\n', 1)
-    return re.sub(r"\A(#.*\n)*", "# Made anew whenever this disc is played, from game.toml in the project's folder. What you "
-                                  "change there\n# stays, and holds for every disc of yours.\n", text)
+    # Three lines were added, and as many fall away here: mistakes are told with the lines of the project's file.
+    head = re.match(r"(?:#.*\n|\n)*", text)[0]
+    note = "# Made anew from game.toml in the project's folder, which holds for every disc of yours: change that one.\n"
+    return note + "\n" * (head.count("\n") - 4) + text[len(head):]

@@ -45,7 +45,10 @@ class Job:
             self.made.mkdir(parents=True, exist_ok=True)
             self.lock = open(self.made / "lock", "a")
         except OSError:
-            raise BuildError(f"cannot write to {self.root}") from None
+            try:  # what is complete starts from a folder that can only be read, too
+                self.lock = open(self.made / "lock")
+            except OSError:
+                raise BuildError(f"cannot write to {self.root}") from None
         self.wait_for(self.lock)
         try:
             self.log.write_text("")
