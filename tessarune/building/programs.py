@@ -133,8 +133,15 @@ class BuildFolder:
         reader = self.path / "disc_sectors"
         while self.beginning and self.beginning.poll() is None and not reader.exists():
             time.sleep(0.05)
-        if not reader.exists():
-            self.build(["disc_sectors"], "Building the reader of discs")
+        mark = self.job.made / f"reader:{self.path.name}"
+        sources = self.job.digest("tessarune/disc_sectors.cpp", "runtime/cdrom", "runtime/support")
+        if not reader.exists() or not (self.beginning or record(mark) == sources):
+            try:
+                self.build(["disc_sectors"], "Building the reader of discs")
+                write_if_changed(str(mark), sources)
+            except (BuildError, OSError):  # the one from before reads discs, too
+                if not reader.exists():
+                    raise
         os.environ["DISC_SECTORS"] = str(reader)
 
     def setting(self, name):
