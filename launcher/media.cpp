@@ -51,7 +51,8 @@ void examine_image(LauncherModel& m) {
                         : "This file could not be opened. It may have been moved or deleted.";
 }
 
-// Which disc of the set the file is: by its path, else by its name without folder and extension.
+// Which disc of the set the file is: by its path, else by its name without folder and extension. Of
+// several discs with that name it is the selected one.
 void find_in_set(LauncherModel& m) {
     if (!m.game.disc_count) {
         return;
@@ -65,7 +66,7 @@ void find_in_set(LauncherModel& m) {
             const bool is_called_so =
                 equal_ignoring_case(stem_of(path), stem_of(m.rom_path)) ||
                 equal_ignoring_case(stem_of(m.game.discs[disc].default_path), stem_of(m.rom_path));
-            by_name = is_called_so ? disc : by_name;
+            by_name = is_called_so && by_name != m.disc_selected ? disc : by_name;
         }
         m.disc_selected = by_path >= 0 ? by_path : by_name >= 0 ? by_name : m.disc_selected;
         if (by_path < 0) {

@@ -113,7 +113,9 @@ void fill_disc_roster(LaunchState& launch) {
     for (const std::string& disc : launch.game.discs) {
         images.push_back(normalize_disc_path_for_launch(disc).string());
     }
-    if (const int place = roster_index_for_disc(images, launch.session_disc); place >= 0) {
+    const std::filesystem::path& disc = launch.session_disc;
+    const int place = roster_index_for_disc(images, disc);
+    if (place >= 0 && resolve_selected_disc(images, launch.selected_disc, disc) != disc) {
         launch.selected_disc = place + 1;
     }
     std::vector<const char*> paths;

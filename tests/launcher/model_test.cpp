@@ -154,6 +154,19 @@ TEST_F(LauncherTest, FindsTheOtherDiscsOfASetByTheirNumbers) {
     EXPECT_EQ(m.rom_path, copy);
 }
 
+TEST_F(LauncherTest, ACopyOfADiscWhoseNameOthersShareIsTheSelectedOne) {
+    const BrannicLauncherCDisc discs[] = {{1, "", "/CD1/game.cue"}, {2, "", "/CD2/game.cue"}};
+    game_.discs = discs;
+    game_.disc_count = 2;
+    init("");
+    for (const int disc : {1, 0}) {
+        launcher_model_select_disc(m, disc);
+        launcher_model_set_rom(m, file(disc ? "game.cue" : "game.chd"));
+        EXPECT_EQ(m.disc_selected, disc);
+    }
+    EXPECT_EQ(launcher_model_disc_path(m, 1), folder_ / "game.cue");
+}
+
 TEST_F(LauncherTest, RemembersTheDiscForTheNextRun) {
     const std::string disc = file("game.cue");
     init(disc);
