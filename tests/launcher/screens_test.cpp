@@ -1,6 +1,7 @@
 // The launcher's pages, laid out and used without a window.
 #include "launcher/screens/assist_bindings.h"
 #include "launcher/screens/capture_events.h"
+#include "launcher/screens/controller_panel.h"
 #include "launcher/screens/file_browser.h"
 #include "launcher/screens/game_panel.h"
 #include "launcher/screens/shader_row.h"
@@ -180,6 +181,23 @@ TEST_F(Capture, KeysBindCancelAndClear) {
     launcher_model_begin_capture(m, 6);
     type(SDL_SCANCODE_BACKSPACE);
     EXPECT_EQ(bound(), "(unbound)");
+}
+
+TEST_F(Capture, KeysThatPressForBothPlayersAreTold) {
+    enum { CROSS = 6 };
+    m.player = 1;
+    m.settings.player_source[0] = LAUNCHER_SOURCE_GAMEPAD;
+    m.settings.player_source[1] = LAUNCHER_SOURCE_KEYBOARD;
+    EXPECT_EQ(others_on_key(m, "X", CROSS, -1), "player 1's Cross") << "the gamepad is not there";
+    EXPECT_TRUE(shares_keys(m, 1));
+    m.settings.pad_id[0] = 5;
+    EXPECT_EQ(others_on_key(m, "X", CROSS, -1), "") << "now it is";
+    m.settings.player_source[0] = LAUNCHER_SOURCE_KEYBOARD;
+    m.settings.player_source[1] = LAUNCHER_SOURCE_GAMEPAD;
+    EXPECT_FALSE(shares_keys(m, 0)) << "player 2 has no keys of his own";
+    launcher_binds_set_button(m.controls, 2, CROSS, SDL_SCANCODE_K);
+    EXPECT_EQ(others_on_key(m, "K", CROSS, -1), "");
+    EXPECT_TRUE(shares_keys(m, 0)) << "all but one";
 }
 
 TEST_F(Capture, ShortcutsTakeOneButtonWithSelectOrSeveralTogether) {

@@ -106,8 +106,9 @@ TEST(Installation, RefusesWithAReason) {
         EXPECT_EQ(install(manager, mods, data), reason);
     }
     const std::string escape = manifest("good", ANY_GAME, 11, "1.0.0-/../../../../outside");
-    EXPECT_TRUE(install(manager, mods, archive({{"manifest.toml", escape}}))
-                    .ends_with("invalid semantic version"));
+    const std::string reason = install(manager, mods, archive({{"manifest.toml", escape}}));
+    EXPECT_TRUE(reason.starts_with("manifest.toml")) << "no folder that is gone: " << reason;
+    EXPECT_TRUE(reason.ends_with("invalid semantic version")) << reason;
     EXPECT_TRUE(manager.catalog.empty());
     EXPECT_EQ(tree(mods.folder() / "").size(), 3u);  // the archive, mods and an empty .staging
 }

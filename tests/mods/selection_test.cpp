@@ -132,6 +132,7 @@ TEST(Selection, IsPutAsideWhenItCannotBeRead) {
         ASSERT_TRUE(manager.scan());
         EXPECT_FALSE(manager.load_state(&error));
         EXPECT_TRUE(error.starts_with((mods.root() / "state.toml: ").string())) << error;
+        EXPECT_EQ(manager.state_partly_read, damaged.starts_with("format_version = 2")) << damaged;
         ASSERT_TRUE(manager.set_feature_enabled("a", "f", true, &error));
         ASSERT_TRUE(manager.save_state(&error));
         EXPECT_EQ(content(mods.root() / "state.toml.bad"), damaged);
