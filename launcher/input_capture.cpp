@@ -67,6 +67,7 @@ void launcher_model_set_source(LauncherModel& m, int player, int source, int pad
     m.settings.player_source[player] = source;
     m.settings.pad_id[player] = gamepad && pad_instance > 0 ? pad_instance + 1 : 0;
     copy_text(m.settings.pad_guid[player], gamepad ? guid : "");
+    m.settings.pad_number[player] = 1;
     m.controls.players[size_t(player)].pad_name = !gamepad ? "" : name.empty() ? "Gamepad" : name;
     m.controls.players[size_t(player)].pad_was_found = false;
     follow_source(m, player);

@@ -326,6 +326,7 @@ typedef struct BrannicLauncherCSettings {
     int32_t frame_generation;
     int32_t fast_forward_toggle;  // 0 hold, 1 toggle
     int32_t assist_enabled;
+    int32_t pad_number[8];  // among gamepads of one model that are plugged in; 0 is as 1
 } BrannicLauncherCSettings;
 
 // The game and what its host offers -------------------------------------------------------------

@@ -51,7 +51,8 @@ bool is_row(int row) {
 struct Choice {
     int32_t& source;
     char (&guid)[40];
-    int32_t& id;  // of the connected gamepad + 1; 0: it is not there
+    int32_t& id;      // of the connected gamepad + 1; 0: it is not there
+    int32_t& number;  // of the chosen one, among those of its model
     int32_t& deadzone;
 };
 
@@ -59,7 +60,7 @@ Choice choice_of(const LauncherControls& controls, int player) {
     BrannicLauncherCSettings& settings = *controls.settings;
     const int i = player - 1;
     return {settings.player_source[i], settings.pad_guid[i], settings.pad_id[i],
-            settings.deadzone_pct[i]};
+            settings.pad_number[i], settings.deadzone_pct[i]};
 }
 
 bool wants_gamepad(const LauncherControls& controls, int player) {
@@ -200,12 +201,17 @@ const LauncherPadInfo* pad_for(const LauncherControls& controls,
     if (held && !(any && is_held(controls, pads, *held, player, true))) {
         return held;
     }
-    const auto found = std::find_if(pads.begin(), pads.end(), [&](const LauncherPadInfo& pad) {
-        return !pad.guid.empty() &&
-               (any || equal_ignoring_case(pad.guid, choice_of(controls, player).guid)) &&
-               !is_held(controls, pads, pad, player, !any);
-    });
-    return found == pads.end() ? nullptr : &*found;
+    const Choice choice = choice_of(controls, player);
+    const LauncherPadInfo* free = nullptr;
+    for (const LauncherPadInfo& pad : pads) {
+        const bool fits = !pad.guid.empty() &&
+                          (any || equal_ignoring_case(pad.guid, choice.guid)) &&
+                          !is_held(controls, pads, pad, player, !any);
+        const bool exactly =
+            !any && launcher_binds_pad_number(pads, pad.instance_id) == choice.number;
+        free = fits && (!free || exactly) ? &pad : free;
+    }
+    return free;
 }
 
 // Follows plugging and unplugging. Those who chose a gamepad come first.
@@ -403,7 +409,7 @@ bool launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
         for (int player = 1; player <= controls.visible_players; ++player) {
             const Choice choice = choice_of(controls, player);
             const LauncherControls::Player& own = controls.players[size_t(player - 1)];
-            all.push_back({choice.guid, own.pad_name, own.stand_in, choice.id, own.pad_number});
+            all.push_back({choice.guid, own.pad_name, own.stand_in, choice.id, own.name_number});
         }
         return all;
     };
@@ -418,7 +424,7 @@ bool launcher_binds_sync_psx_pad_sources(LauncherControls& controls,
         const char* guid = choice_of(controls, player).guid;
         const LauncherPadInfo* pad = held_pad(controls, pads, player);
         const std::string stored = stored_name(guid);
-        own.pad_number = pad ? number_of(pads, *pad) : 1;
+        own.name_number = pad ? number_of(pads, *pad) : 1;
         if (!pad) {
             own.pad_name = pad_name_tells(stored) ? stored : name_or(own.pad_name, guid);
         } else if (launcher_binds_psx_name_is_custom(guid)) {
@@ -456,6 +462,13 @@ std::string launcher_binds_pad_label(std::span<const LauncherPadInfo> pads,
                                      const LauncherPadInfo& pad) {
     const int number = number_of(pads, pad);
     return shown_name(pad) + (number > 1 ? fmt::format(" {}", number) : "");
+}
+
+int launcher_binds_pad_number(std::span<const LauncherPadInfo> pads, uint32_t instance) {
+    const auto pad = std::ranges::find(pads, instance, &LauncherPadInfo::instance_id);
+    return pad == pads.end() ? 1 : 1 + int(std::count_if(pads.begin(), pad, [&pad](auto& other) {
+                                       return other.guid == pad->guid;
+                                   }));
 }
 
 int launcher_binds_psx_known_count() {

@@ -22,7 +22,7 @@ constexpr int LAUNCHER_PLAYERS = 8, LAUNCHER_HOTKEYS = 18;
 struct LauncherControls {
     struct Player {
         std::string pad_name;
-        int pad_number = 1;    // among those of the same name that are plugged in
+        int name_number = 1;   // among those of the same name that are plugged in
         std::string stand_in;  // what the game takes while the player's own gamepad is not there
         std::array<std::string, GAMEPAD_ROWS> keys, second_keys, pad_buttons;
         bool has_own_keys = false;   // with which a player without a gamepad plays, too
@@ -88,6 +88,9 @@ void launcher_binds_prepare_psx_launch(LauncherControls& controls,
 // A connected gamepad as players read it: two of one name have numbers.
 std::string launcher_binds_pad_label(std::span<const LauncherPadInfo> pads,
                                      const LauncherPadInfo& pad);
+
+// Its number among those of its model, by which the settings remember it.
+int launcher_binds_pad_number(std::span<const LauncherPadInfo> pads, uint32_t instance);
 
 // The gamepads that were ever used, by their place in the list.
 int launcher_binds_psx_known_count();

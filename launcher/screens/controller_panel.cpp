@@ -269,6 +269,7 @@ static void draw_source_selectables(LauncherModel& m, int player) {
             launcher_model_set_source(m, player, LAUNCHER_SOURCE_GAMEPAD,
                                       static_cast<int>(source.instance), pad_label(source.name),
                                       source.guid);
+            m.settings.pad_number[player] = launcher_binds_pad_number(g_pads, source.instance);
             if (has_binding_files(m)) {
                 launcher_binds_apply_psx_pad_profile(m.controls, player + 1);
             }
@@ -285,11 +286,11 @@ static void draw_source_selectables(LauncherModel& m, int player) {
 
 void source_combo(LauncherModel& m, int player, const char* id, float width) {
     const LauncherControls::Player& own = m.controls.players[static_cast<size_t>(player)];
-    const bool numbered = player_pad_connected(m, player) && own.pad_number > 1;
+    const bool numbered = player_pad_connected(m, player) && own.name_number > 1;
     combo(
         id, launcher_model_player_src_label(m, player), width,
         [&] { draw_source_selectables(m, player); },
-        numbered ? fmt::format(" {}", own.pad_number) : "");
+        numbered ? fmt::format(" {}", own.name_number) : "");
 }
 
 void panel_controller_draw(LauncherModel& m) {

@@ -44,11 +44,9 @@ void take_player(const BrannicLauncherCSettings& chosen, const BrannicLauncherCS
     auto own = player_settings(settings, player);
     const int32_t source = chosen.player_source[player];
     const std::string_view guid = chosen.pad_guid[player];
-    if (source != shown.player_source[player] || guid != shown.pad_guid[player]) {
-        own.device = source == LAUNCHER_SOURCE_NONE       ? "none"
-                     : source == LAUNCHER_SOURCE_KEYBOARD ? "keyboard"
-                     : guid.empty()                       ? "gamepad"
-                                                          : std::string(guid);
+    if (source != shown.player_source[player] || guid != shown.pad_guid[player] ||
+        chosen.pad_number[player] != shown.pad_number[player]) {
+        own.device = input_device_setting({source, std::string(guid), chosen.pad_number[player]});
     }
     if (chosen.pad_mode[player] != shown.pad_mode[player]) {
         own.mode = chosen.pad_mode[player];
@@ -100,6 +98,7 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
         const InputDevice device = input_device(choice.device);
         record.player_source[player] = device.kind;
         copy_text(record.pad_guid[player], device.guid);
+        record.pad_number[player] = device.number;
         record.pad_mode[player] = choice.mode;
         const int deadzone =
             choice.deadzone >= 0 ? choice.deadzone : g_settings.controller.deadzone;

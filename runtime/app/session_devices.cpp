@@ -61,6 +61,7 @@ void choose_device(const LaunchState& launch, size_t port) {
     player.deadzone = choice.deadzone;
     player.preferred_instance = launch.chosen_gamepad[port] - 1;
     copy_text(player.guid, device.guid);
+    player.number = device.number;
 }
 
 void plug_pads_in(const LaunchState& launch) {

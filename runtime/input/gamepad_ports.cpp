@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <string>
+#include <vector>
 
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
@@ -35,37 +36,63 @@ bool must_close(const PlayerInput& player) {
            (*player.guid && guid != player.guid);
 }
 
+struct Plugged {
+    SDL_JoystickID id;
+    std::string guid;
+};
+
+std::vector<Plugged> plugged_in() {
+    std::vector<Plugged> all;
+    int count = 0;
+    SDL_JoystickID* const ids = SDL_GetGamepads(&count);
+    for (int i = 0; i < count; ++i) {
+        all.push_back({ids[i], guid_text(SDL_GetGamepadGUIDForID(ids[i]))});
+    }
+    SDL_free(ids);
+    return all;
+}
+
+// The one of its model that the port's player chose, or else another of them. 0 when there is none
+// but for the one that is `taken`.
+SDL_JoystickID gamepad_of_model(const PlayerInput& player, const std::vector<Plugged>& all,
+                                SDL_JoystickID taken) {
+    SDL_JoystickID chosen = 0;
+    int number = 0;
+    for (const Plugged& gamepad : all) {
+        if (gamepad.guid == player.guid) {
+            ++number;
+            if (gamepad.id != taken && (!chosen || number == player.number)) {
+                chosen = gamepad.id;
+            }
+        }
+    }
+    return chosen;
+}
+
 // The port's last gamepad comes first, then the one that its player chose, then any. What the other
 // port has, had last or waits for is left to it. 0 when there is none.
 SDL_JoystickID choose_gamepad(const PlayerInput& player, const PlayerInput& other) {
-    const auto is_preferred = [](const PlayerInput& port, SDL_JoystickID id) {
-        return port.kind == INPUT_GAMEPAD && port.preferred_instance == int32_t(id);
+    const std::vector<Plugged> all = plugged_in();
+    const auto last_of = [&all](const PlayerInput& port) -> SDL_JoystickID {
+        const auto found = std::ranges::find_if(all, [&port](const Plugged& gamepad) {
+            return port.kind == INPUT_GAMEPAD && int32_t(gamepad.id) == port.preferred_instance &&
+                   (!*port.guid || gamepad.guid == port.guid);
+        });
+        return found == all.end() ? 0 : found->id;
     };
-    SDL_JoystickID chosen = 0, first = 0;
-    int count = 0;
-    SDL_JoystickID* ids = SDL_GetGamepads(&count);
-    for (int i = 0; i < count; ++i) {
-        const SDL_JoystickID id = ids[i];
-        const bool taken = other.gamepad && other.instance == int32_t(id);
-        if (taken || (is_preferred(other, id) && !is_preferred(player, id))) {
-            continue;
-        }
-        const std::string guid = guid_text(SDL_GetGamepadGUIDForID(id));
-        const bool has_guid = guid == player.guid;
-        if (is_preferred(player, id) && (has_guid || !*player.guid)) {
-            chosen = id;
-            break;
-        }
-        if (has_guid && !chosen) {
-            chosen = id;
-        }
-        const bool awaited = other.kind == INPUT_GAMEPAD && !other.gamepad && guid == other.guid;
-        if (!first && !awaited) {
-            first = id;
-        }
+    const SDL_JoystickID open = other.gamepad ? SDL_JoystickID(other.instance) : 0;
+    const SDL_JoystickID last = last_of(player), theirs = open ? open : last_of(other);
+    if (last && last != open) {
+        return last;
     }
-    SDL_free(ids);
-    return chosen ? chosen : first;
+    if (const SDL_JoystickID chosen = gamepad_of_model(player, all, theirs)) {
+        return chosen;
+    }
+    const bool waits = other.kind == INPUT_GAMEPAD && !theirs;
+    const SDL_JoystickID awaited = waits ? gamepad_of_model(other, all, 0) : theirs;
+    const auto free = std::ranges::find_if(
+        all, [awaited](const Plugged& gamepad) { return gamepad.id != awaited; });
+    return free == all.end() ? 0 : free->id;
 }
 
 void open_gamepad(PlayerInput& player, int number, SDL_JoystickID id) {
@@ -154,5 +181,21 @@ InputDevice input_device(const std::string& setting) {
     if (is("keyboard")) {
         return {INPUT_KEYBOARD, ""};
     }
-    return {INPUT_GAMEPAD, is("auto") || is("gamepad") || is("controller") ? "" : name};
+    if (is("auto") || is("gamepad") || is("controller")) {
+        return {INPUT_GAMEPAD, ""};
+    }
+    const size_t space = name.rfind(' ');
+    int number = 1;
+    if (space != name.npos && parse_number(std::string_view(name).substr(space + 1), &number)) {
+        return {INPUT_GAMEPAD, std::string(trimmed(name.substr(0, space))), std::max(number, 1)};
+    }
+    return {INPUT_GAMEPAD, name};
+}
+
+std::string input_device_setting(const InputDevice& device) {
+    return device.kind == INPUT_NONE       ? "none"
+           : device.kind == INPUT_KEYBOARD ? "keyboard"
+           : device.guid.empty()           ? "gamepad"
+           : device.number > 1             ? device.guid + " " + std::to_string(device.number)
+                                           : device.guid;
 }

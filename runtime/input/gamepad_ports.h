@@ -20,6 +20,7 @@ struct JogconHaptic {
 struct PlayerInput {
     int kind = INPUT_NONE;
     char guid[40] = "";  // of the gamepad; "": any
+    int number = 1;      // among those of its model
     int pad_mode = 1;    // 1 analog, 2 digital and not to be reconfigured
     int deadzone = -1;   // less than 0: the common one
     SDL_Gamepad* gamepad = nullptr;
@@ -42,10 +43,13 @@ bool psx_controller_name_is_wheel(const char* name);
 
 void close_player(PlayerInput& player);  // stops its motors first
 
-// What a player's device setting names: "none", "keyboard", any gamepad, or one by its GUID.
+// What a player's device setting names: "none", "keyboard", any gamepad, or one by its GUID. Two of
+// one model have the same; a number behind it tells them apart.
 struct InputDevice {
     int kind = INPUT_NONE;  // INPUT_...
     std::string guid;       // empty: any gamepad
+    int number = 1;
 };
 
 InputDevice input_device(const std::string& setting);
+std::string input_device_setting(const InputDevice& device);

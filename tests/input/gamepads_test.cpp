@@ -19,6 +19,7 @@
 #include "input/serial_port.h"
 #include "input/virtual_pad.h"
 #include "mods/mod_changes.h"
+#include "support/c_results.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -100,6 +101,26 @@ TEST_F(GamepadTest, EachPortFollowsItsPad) {
     sample();
     EXPECT_EQ(pressed(0), 0x0008);
     EXPECT_EQ(g_players[1].instance, int32_t(first.id));
+}
+
+TEST_F(GamepadTest, TwoOfOneModelAreToldApartByTheirNumber) {
+    VirtualPad first("Pad"), second("Pad");
+    char guid[40];
+    SDL_GUIDToString(SDL_GetGamepadGUIDForID(first.id), guid, sizeof guid);
+    const InputDevice device = input_device(input_device_setting({INPUT_GAMEPAD, guid, 2}));
+    EXPECT_EQ(device.guid, guid);
+    for (const int port : {0, 1}) {  // the other one takes any
+        for (PlayerInput& player : g_players) {
+            close_player(player);
+            player = {};
+            player.kind = INPUT_GAMEPAD;
+        }
+        copy_text(g_players[port].guid, device.guid);
+        g_players[port].number = device.number;
+        refresh_player_devices();
+        EXPECT_EQ(g_players[port].instance, int32_t(second.id));
+        EXPECT_EQ(g_players[1 - port].instance, int32_t(first.id));
+    }
 }
 
 TEST_F(GamepadTest, OnePlayersGamepadIsNobodyElses) {

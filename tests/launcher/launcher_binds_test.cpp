@@ -119,14 +119,22 @@ TEST_F(LauncherBindsTest, EveryPlayerHoldsAnotherGamepadAndTwoOfOneModelHaveNumb
     EXPECT_FALSE(launcher_binds_sync_psx_pad_sources(controls, both)) << "nothing new to show";
     EXPECT_EQ(settings.pad_id[0], 8);
     EXPECT_EQ(settings.pad_id[1], 9);
-    EXPECT_EQ(player(2).pad_number, 2);
+    EXPECT_EQ(player(2).name_number, 2);
     EXPECT_EQ(launcher_binds_pad_label(both, both[1]), "Pad 2");
+
+    settings.pad_number[0] = 2;
+    settings.pad_id[0] = settings.pad_id[1] = 0;
+    launcher_binds_sync_psx_pad_sources(controls, both);
+    EXPECT_EQ(settings.pad_id[0], 9) << "as it was chosen last time";
+    EXPECT_EQ(settings.pad_id[1], 8);
+    settings.pad_id[0] = 8;
+    settings.pad_id[1] = 9;
 
     // The first one is pulled out: the other stays with its player.
     launcher_binds_sync_psx_pad_sources(controls, std::span(both).subspan(1));
     EXPECT_EQ(settings.pad_id[0], 0);
     EXPECT_EQ(settings.pad_id[1], 9);
-    EXPECT_EQ(player(2).pad_number, 1);
+    EXPECT_EQ(player(2).name_number, 1);
 
     // A chosen gamepad goes before any; what is left stands in for one that is not there.
     give_pad(1, "");
