@@ -13,6 +13,7 @@
 #include "enhance/wide_backdrops.h"
 #include "gpu/dma_channels.h"
 #include "gpu/dma_history.h"
+#include "gpu/gp0_commands.h"
 #include "gpu/ui_prepass.h"
 #include "spu/audio_trace.h"
 #include "spu/spu_registers.h"
@@ -103,6 +104,9 @@ void dma_complete(uint32_t channel) {
     ch.chcr &= ~(DMA_STARTED | DMA_TRIGGER);
     if (dma_interrupts(channel)) {
         change_dicr(g_dma.dicr | 1u << (24 + channel));
+    }
+    if (channel == DMA_GPU) {
+        gp0_raise_waiting_interrupt();
     }
     trace({.kind = DMA_TRACE_COMPLETE,
            .channel = int32_t(channel),
@@ -251,6 +255,7 @@ void change_dpcr(uint32_t value) {
 void cancel(uint32_t channel) {
     if (channel == DMA_GPU) {
         dma_cancel_list();
+        gp0_raise_waiting_interrupt();
     } else if (channel <= DMA_CDROM) {
         dma_cancel_paced(channel);
     }

@@ -10,6 +10,7 @@
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
 #include "frontend/hooks.h"
+#include "gpu/dma.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_history.h"
 #include "gpu/gpu_registers.h"
@@ -122,8 +123,10 @@ void mask_bits() {
 // The game asks for the GPU's interrupt. The request stands until GP1 takes it back.
 void request_interrupt() {
     if (!gpu.irq1_flag) {
-        gpu.irq1_flag = 1;
-        psx_irq_raise(IRQ_GPU, 0);
+        gpu.irq1_flag = 3;
+        if (!dma_gpu_linked_list_active()) {
+            gp0_raise_waiting_interrupt();
+        }
     }
 }
 
@@ -456,6 +459,13 @@ void gpu_write_gp0_words(uint32_t source, const uint8_t* words, uint32_t count) 
         take_word(load_le<uint32_t>(words - 4));
     }
     g_exec_phase = phase;
+}
+
+void gp0_raise_waiting_interrupt() {
+    if (gp0_interrupt_waits()) {
+        gpu.irq1_flag = 1;
+        psx_irq_raise(IRQ_GPU, 0);
+    }
 }
 
 void gpu_set_gp0_source(uint32_t address) {

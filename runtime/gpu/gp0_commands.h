@@ -22,6 +22,12 @@ extern const std::array<Gp0Command, 256> GP0_COMMANDS;
 // No more of an upload will come: the renderer gets what has arrived.
 void gp0_abandon_upload();
 
+// A command of an ordering table asks for the GPU's interrupt, which comes when that is drawn.
+inline bool gp0_interrupt_waits() {
+    return gpu.irq1_flag & 2;
+}
+void gp0_raise_waiting_interrupt();
+
 // A polygon, line or rectangle (gp0_drawing.cpp), and one segment of a polyline, offset included.
 void gp0_draw();
 void gp0_draw_placed(DrawCommand& command);  // once it lies where it belongs in a wide picture

@@ -127,7 +127,7 @@ uint32_t gpu_read_gpustat() {
            gpu.set_mask_bit << 11 | gpu.check_mask_bit << 12 | gpu.interlace_field << 13 |
            gpu.reverse_flag << 14 | gpu.texture_disable << 15 | gpu.hres2 << 16 | gpu.hres1 << 17 |
            gpu.vres << 19 | gpu.video_mode << 20 | gpu.display_depth << 21 |
-           gpu.vertical_interlace << 22 | gpu.display_disabled << 23 | gpu.irq1_flag << 24 |
+           gpu.vertical_interlace << 22 | gpu.display_disabled << 23 | (gpu.irq1_flag & 1) << 24 |
            uint32_t(gpu.dma_direction != 0) << 25 | ALWAYS_READY |
            uint32_t(gpu.vram_read_active) << 27 | gpu.dma_direction << 29 | gpu.lcf << 31;
 }

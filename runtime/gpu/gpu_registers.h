@@ -52,7 +52,7 @@ struct GpuRegisters {
     uint32_t display_depth;
     uint32_t vertical_interlace;
     uint32_t display_disabled;
-    uint32_t irq1_flag;
+    uint32_t irq1_flag;  // bit 1: the interrupt itself is still to come
     uint32_t dma_direction;
     uint32_t lcf;  // changes with every field
     uint32_t display_area_x, display_area_y;
@@ -150,7 +150,7 @@ void gpu_visit_registers(Registers& r, Visit&& visit) {
     visit("display_depth", r.display_depth, 1);
     visit("vertical_interlace", r.vertical_interlace, 1);
     visit("display_disabled", r.display_disabled, 1);
-    visit("irq1_flag", r.irq1_flag, 1);
+    visit("irq1_flag", r.irq1_flag, 3);
     visit("dma_direction", r.dma_direction, 3);
     visit("lcf", r.lcf, 1);
     visit("display_area_x", r.display_area_x, 1023);

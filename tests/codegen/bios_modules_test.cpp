@@ -1,4 +1,4 @@
-// Which BIOS modules are refused, and why. Whole modules run in guest.selftest_own_bios.
+// Which BIOS modules are refused, and why. Whole modules run in guest.selftest_scph5501.
 #include "codegen/bios_modules.h"
 
 #include <gtest/gtest.h>

@@ -29,15 +29,39 @@ static void send_idle_commands(void) {
     }
 }
 
+static void start_list(const uint32_t* packet) {
+    wait_for(CAN_TAKE_COMMAND);
+    GP1 = 0x04000002;
+    DMA_ENABLE |= 8 << (4 * DMA_GPU);
+    DMA_ADDRESS(DMA_GPU) = (uint32_t)packet & 0x1FFFFF;
+    DMA_BLOCKS(DMA_GPU) = 0;
+    DMA_CONTROL(DMA_GPU) = 0x01000401;
+}
+
+static void finish_list(void) {
+    while (DMA_CONTROL(DMA_GPU) & DMA_BUSY) {
+    }
+    GP1 = 0x04000000;
+}
+
 static bool ask_for_interrupt(void) {
     enum { ASKED = 1 << 24, GPU_LINE = 1 << 1 };
-    GP0 = 0x1F000000;
-    EXPECT(GPU_STATUS & ASKED);
-    EXPECT(I_STAT & GPU_LINE);
-    GP1 = 0x02000000;
-    I_STAT = ~GPU_LINE;
-    EXPECT(!(GPU_STATUS & ASKED));
-    EXPECT(!(I_STAT & GPU_LINE));
+    for (int by_list = 0; by_list < 2; by_list++) {
+        if (by_list) {  // comes once the list is drawn, so that the program can note that it waits
+            static const uint32_t packet[2] = {1 << 24 | 0xFFFFFF, 0x1F000000};
+            start_list(packet);
+            EXPECT(!(I_STAT & GPU_LINE));
+            finish_list();
+        } else {
+            GP0 = 0x1F000000;
+        }
+        EXPECT(GPU_STATUS & ASKED);
+        EXPECT(I_STAT & GPU_LINE);
+        GP1 = 0x02000000;
+        I_STAT = ~GPU_LINE;
+        EXPECT(!(GPU_STATUS & ASKED));
+        EXPECT(!(I_STAT & GPU_LINE));
+    }
     return true;
 }
 
@@ -67,15 +91,8 @@ bool test_gpu(void) {
     packet[1] = 0x60FF0000;
     packet[2] = 20 << 16 | 652;
     packet[3] = 2 << 16 | 2;
-    wait_for(CAN_TAKE_COMMAND);
-    GP1 = 0x04000002;
-    DMA_ENABLE |= 8 << (4 * DMA_GPU);
-    DMA_ADDRESS(DMA_GPU) = (uint32_t)packet & 0x1FFFFF;
-    DMA_BLOCKS(DMA_GPU) = 0;
-    DMA_CONTROL(DMA_GPU) = 0x01000401;
-    while (DMA_CONTROL(DMA_GPU) & DMA_BUSY) {
-    }
-    GP1 = 0x04000000;
+    start_list(packet);
+    finish_list();
     EXPECT_EQUAL(read_two_pixels(650, 21), 0x03E003E0);
     EXPECT_EQUAL(read_two_pixels(652, 21), 0x7C007C00);
     return ask_for_interrupt();
