@@ -88,7 +88,6 @@ TEST_F(Interpreter, RefusesWhatItCannotRunWithoutATrace) {
     };
     const Case cases[] = {
         {{0xFC000000}, "primary opcode", GAME},
-        {{immediate(1, T0, 5, 4)}, "REGIMM rt", GAME},
         {{0x42000001}, "COP0 op", GAME},
         {{0x49000000}, "COP2 op", GAME},
     };
@@ -102,8 +101,11 @@ TEST_F(Interpreter, RefusesWhatItCannotRunWithoutATrace) {
     }
     g_interpreter_abort = {};
     run(GAME, {special(1, T0, T1, T2)});  // an unknown SPECIAL function does nothing
-    EXPECT_FALSE(g_interpreter_abort.active);
     EXPECT_EQ(cpu.pc, GAME + 4);
+    cpu.gpr[T0] = 0;
+    run(GAME, {immediate(1, T0, 5, 4), NOP}, 1);  // another way to write BGEZ
+    EXPECT_EQ(cpu.pc, GAME + 20);
+    EXPECT_FALSE(g_interpreter_abort.active);
 }
 
 TEST_F(Interpreter, AMisalignedJumpIsAnAddressErrorOfTheJump) {

@@ -239,12 +239,9 @@ int branch(CPUState* cpu, Instruction in, uint32_t*) {
 
 template <bool hooked>
 int branch_on_sign(CPUState* cpu, Instruction in, uint32_t*) {
-    enum : uint32_t { NOT_NEGATIVE = 1, LINKS = 16 };
-    if (in.rt() & ~(NOT_NEGATIVE | LINKS)) {
-        return refuse(in, "REGIMM rt");
-    }
+    enum : uint32_t { NOT_NEGATIVE = 1, LINKS = 16 };  // no other bit counts
     const bool negative = int32_t(cpu->gpr[in.rs()]) < 0;
-    if (in.rt() & LINKS) {
+    if ((in.rt() & ~NOT_NEGATIVE) == LINKS) {
         cpu->gpr[GPR_RA] = in.pc() + 8;
     }
     return branch_if<hooked>(cpu, in, in.rt() & NOT_NEGATIVE ? !negative : negative);
