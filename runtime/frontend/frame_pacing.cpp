@@ -120,7 +120,8 @@ double pacing_period_ms() {
     return cadence.pacing_period_ms;
 }
 double game_speed() {
-    const double period_ms = cadence.pacing_period_ms * (1 + cadence.given_way);
+    const double given_way = psx_present_vsync_owns_cadence() ? cadence.given_way : 0;
+    const double period_ms = cadence.pacing_period_ms * (1 + given_way);
     return period_ms > 0 ? cadence.guest_period_ms / period_ms : 1;
 }
 double host_refresh_hz() {

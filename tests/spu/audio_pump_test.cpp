@@ -154,6 +154,15 @@ TEST_F(AudioPump, SoundIsOnTimeSoonAfterAHitch) {
         play_frames(60, true, frames_late / 10);
         EXPECT_LT(rab_fill_ms(&sdl_audio_buf), 50) << frames_late;
     }
+    // Where the sound leads the pace, nothing is left out for long, either.
+    psx_audio_sync_set_enabled(1);
+    std::vector<int16_t> silence(2 * 44100);
+    rab_pull(&sdl_audio_buf, silence.data(), 44100);
+    play_frames(9, false, 5);
+    EXPECT_TRUE(g_turbo_audio_sink_active);
+    play_frames(1, true, 0.5);
+    EXPECT_FALSE(g_turbo_audio_sink_active);
+    psx_audio_sync_set_enabled(0);
     g_frame_pacer = {};
 }
 
