@@ -232,15 +232,20 @@ bool valid_cached_disc(const fs::path& path, const ModResolution::DerivedDisc& d
     return is_file(path) && fs::file_size(path, error) == disc.output_size && !error;
 }
 
-bool run_xdelta_decode(const fs::path& decoder, const fs::path& source, const fs::path& patch,
-                       const fs::path& output, std::string& reason) {
+// A small patch can ask for more than any disk holds, so the decoder ends at the declared size.
+bool run_xdelta_decode(const fs::path& decoder, const fs::path& source,
+                       const ModResolution::DerivedDisc& disc, const fs::path& output,
+                       std::string& reason) {
     const ChildProcess child = {
-        .arguments = {decoder, "-f", "-n", "-d", "-s", source, patch, output}};
+        .arguments = {decoder, "-f", "-n", "-d", "-s", source, disc.patch, output},
+        .largest_file = disc.output_size};
     std::string start_error;
     const int status = run_child(child, {}, &start_error);
     if (status != 0) {
-        reason =
-            status < 0 ? "cannot start trusted xdelta3 decoder" : "trusted xdelta3 decoder failed";
+        reason = status < 0 ? "cannot start trusted xdelta3 decoder"
+                 : status == 128 + SIGXFSZ
+                     ? disc.package + ": derived disc has the wrong output size"
+                     : "trusted xdelta3 decoder failed";
     }
     return status == 0;
 }
@@ -307,7 +312,7 @@ bool build_derived_disc(const ModResolution::DerivedDisc& disc, const fs::path& 
     fs::remove(made, code);
     std::printf("tessarune: building derived disc for %s...\n", disc.package.c_str());
     std::fflush(stdout);
-    if (run_xdelta_decode(decoder, source, disc.patch, made, reason)) {
+    if (run_xdelta_decode(decoder, source, disc, made, reason)) {
         if (!valid_cached_disc(made, disc)) {
             reason = disc.package + ": derived disc has the wrong output size";
         } else if (!has_digest(made, disc.output_sha256)) {

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sched.h>
 #include <spawn.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/time.h>
 #include <sys/wait.h>
@@ -140,6 +141,11 @@ int run_child(const ChildProcess& child, const std::function<void(std::string_vi
     if (code != 0) {
         close(ends[0]);
         return fail(error, child.arguments[0], code);
+    }
+
+    if (child.largest_file) {
+        const rlimit limit = {child.largest_file, child.largest_file};
+        prlimit(pid, RLIMIT_FSIZE, &limit, nullptr);
     }
 
     char piece[4096];

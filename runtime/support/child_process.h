@@ -5,6 +5,7 @@
 #include <sys/types.h>
 
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -34,6 +35,7 @@ struct ChildProcess {
     std::string folder;                    // working folder; empty: ours
     bool merge_errors = true;              // standard error goes the way of standard output
     ChildGroup* group = nullptr;           // what the child leaves running ends with it, too
+    uint64_t largest_file = 0;             // bytes; SIGXFSZ ends it beyond them. 0: any
 };
 
 // Whether PATH has a program of this name.

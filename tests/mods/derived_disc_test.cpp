@@ -85,6 +85,14 @@ TEST_F(DerivedDisc, GoesWhenNoPackageCanMakeIt) {
     EXPECT_TRUE(std::filesystem::exists(folder / "mods/cache" / building));
 }
 
+// A few bytes can unpack to more than the disk holds.
+TEST_F(DerivedDisc, EndsAtItsSize) {
+    folder.write("decoder", "#!/bin/sh\nexec cat /dev/zero >\"$7\"\n");
+    EXPECT_FALSE(install_plan(plan, false, &error));
+    EXPECT_EQ(error, "p: derived disc has the wrong output size");
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "mods/cache"));
+}
+
 TEST_F(DerivedDisc, IsRefusedWhenItIsNotTheExpectedOne) {
     plan.derived_discs[0].output_sha256 = sha256("another disc");
     EXPECT_FALSE(install_plan(plan, false, &error));
