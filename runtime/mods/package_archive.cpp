@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <optional>
+#include <set>
 
 #include "mods/manifest_values.h"
 #include "mods/package_manager.h"
@@ -26,6 +27,7 @@ namespace {
 
 constexpr size_t MOST_ENTRIES = 4096;
 constexpr uint64_t MOST_UNPACKED_BYTES = 0x10000000;
+constexpr uint64_t FOLDER_BYTES = 4096;  // what an empty one takes on the disk
 constexpr size_t LONGEST_COMMENT = 65535;
 
 constexpr uint32_t END_SIGNATURE = 0x06054B50, END_BYTES = 22;
@@ -106,6 +108,13 @@ ZipEntry read_entry(const std::vector<uint8_t>& archive, uint64_t& at) {
     return entry;
 }
 
+// An entry may name hundreds of folders within each other.
+void add_folders(const std::string& name, std::set<std::string>& folders) {
+    for (size_t end = name.find('/'); end != name.npos; end = name.find('/', end + 1)) {
+        folders.insert(name.substr(0, end));
+    }
+}
+
 std::vector<ZipEntry> read_directory(const std::vector<uint8_t>& archive) {
     const size_t end = find_end_record(archive);
     const size_t count = half_at(archive, end + 10);
@@ -114,12 +123,16 @@ std::vector<ZipEntry> read_directory(const std::vector<uint8_t>& archive) {
     demand(count <= MOST_ENTRIES && at + size <= archive.size(),
            "ZIP central directory is invalid");
     std::vector<ZipEntry> entries;
+    std::set<std::string> folders;
     uint64_t unpacked = 0;
     bool has_manifest = false;
     for (size_t i = 0; i < count; i++) {
         entries.push_back(read_entry(archive, at));
         unpacked += entries.back().uncompressed_size;
-        demand(unpacked <= MOST_UNPACKED_BYTES, "expanded archive exceeds the size limit");
+        add_folders(entries.back().name, folders);
+        demand(
+            unpacked <= MOST_UNPACKED_BYTES && folders.size() * FOLDER_BYTES <= MOST_UNPACKED_BYTES,
+            "expanded archive exceeds the size limit");
         has_manifest |= entries.back().name == "manifest.toml";
     }
     demand(has_manifest, "archive root does not contain manifest.toml");

@@ -86,6 +86,15 @@ TEST(Installation, RefusesWithAReason) {
     const auto changed = [&](size_t at, const std::string& bytes) {
         return std::string(good).replace(at, bytes.size(), bytes);
     };
+    // Names of 250 folders within each other, which take a page of the disk each.
+    std::vector<ArchiveFile> nested = {{"manifest.toml", GOOD}};
+    for (int i = 0; i < 300; i++) {
+        std::string name = std::to_string(i) + "/";
+        while (name.size() < 500) {
+            name += "a/";
+        }
+        nested.push_back({name, "", 0});
+    }
     const std::string parent = archive({{"manifest.toml", GOOD}, {"..\\x", "x"}});
     const std::pair<const char*, std::string> cases[] = {
         {"not a ZIP archive", std::string(21, 'x')},
@@ -99,6 +108,7 @@ TEST(Installation, RefusesWithAReason) {
         {"ZIP entry checksum failed: manifest.toml", changed(directory + 16, "\1\2\3\4")},
         {"cannot inflate ZIP entry: manifest.toml", changed(directory + 24, "\1")},
         {"expanded archive exceeds the size limit", changed(directory + 24, "\1\0\0\x10"s)},
+        {"expanded archive exceeds the size limit", archive(nested)},
         {"ZIP local entry is invalid", changed(directory + 42, "\1")},
         {"ZIP entry payload is invalid", changed(directory + 22, "\1")},
     };
