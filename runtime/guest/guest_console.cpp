@@ -11,13 +11,26 @@ namespace {
 
 constexpr uint32_t RING_SIZE = 65536;
 constexpr uint32_t LINE_SIZE = 256;
+constexpr uint64_t MOST_LOGGED = 10 << 20;  // bytes; some games print in every frame
 
 struct Console {
     char ring[RING_SIZE];
     std::atomic<uint64_t> total;  // a reader on another thread sees whole characters
     char line[LINE_SIZE];
     uint32_t line_length;
+    uint64_t logged;  // since the program began
 } s;
+
+void log_line() {
+    if (s.logged <= MOST_LOGGED) {
+        s.logged += s.line_length + sizeof "tty: ";
+        fprintf(details_file(), "tty: %.*s\n", int(s.line_length), s.line);
+        if (s.logged > MOST_LOGGED) {
+            fputs("tessarune: the game prints so much that its other lines are left out here\n",
+                  details_file());
+        }
+    }
+}
 
 }  // namespace
 
@@ -28,7 +41,7 @@ void psx_guest_tty_putchar(int character) {
     s.total.store(total + 1, std::memory_order_release);
 
     if (c == '\n' || s.line_length == LINE_SIZE) {
-        fprintf(details_file(), "tty: %.*s\n", int(s.line_length), s.line);
+        log_line();
         s.line_length = 0;
     }
     if (c != '\n' && c != '\r') {

@@ -167,4 +167,15 @@ TEST(GuestConsole, PrintsLinesAndKeepsTheNewestText) {
     EXPECT_EQ(total, 260u);
 }
 
+// A game that prints in a loop would fill the disk.
+TEST(GuestConsole, LeavesTheLogAtALimit) {
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < (20 << 20); i++) {
+        psx_guest_tty_putchar(i % 100 ? 'a' : '\n');
+    }
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_LT(log.size(), size_t(11 << 20));
+    EXPECT_TRUE(log.ends_with("other lines are left out here\n"));
+}
+
 }  // namespace
