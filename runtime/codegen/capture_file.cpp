@@ -11,6 +11,7 @@
 #include <ctime>
 #include <filesystem>
 #include <mutex>
+#include <optional>
 
 #include "core/code/executed_code.h"
 #include "core/memory/memory_bus.h"
@@ -42,6 +43,7 @@ struct {
         uint64_t last_hash = 0;  // 0: none yet
     } history;
     bool failing = false;  // and the player knows
+    std::optional<uint64_t> kept_bytes;
 } s;
 
 // ---- Taking a snapshot ----
@@ -138,6 +140,27 @@ void report_failure(const char* format, const fs::path& path) {
     }
 }
 
+// A game that writes new code all the time would fill any disk. What is there stays; the latest
+// capture is still written and compiled.
+bool is_full(const fs::path& folder, size_t size) {
+    constexpr uint64_t MOST_BYTES = 256 << 20;
+    if (!s.kept_bytes) {
+        s.kept_bytes = 0;
+        for (const fs::path& file : folder_entries(folder)) {
+            std::error_code gone;
+            const uint64_t bytes = fs::file_size(file, gone);
+            *s.kept_bytes += gone ? 0 : bytes;
+        }
+    }
+    const bool was_full = *s.kept_bytes > MOST_BYTES;
+    *s.kept_bytes += was_full ? 0 : size;
+    if (!was_full && *s.kept_bytes > MOST_BYTES) {
+        std::printf("tessarune: %s is full; no more of the game's code is kept there\n",
+                    folder.c_str());
+    }
+    return *s.kept_bytes > MOST_BYTES;
+}
+
 // Under its hash, for good.
 bool keep(const std::string& text, uint64_t hash) {
     const fs::path folder = s.latest.string() + ".d";
@@ -151,6 +174,9 @@ bool keep(const std::string& text, uint64_t hash) {
         }
         std::snprintf(name, sizeof name, "%016llX-%u.json", static_cast<unsigned long long>(hash),
                       other);
+    }
+    if (is_full(folder, text.size())) {
+        return true;
     }
     if (!replace_file(folder / name, text)) {
         report_failure("tessarune: ERROR: additive capture history write failed: %s\n",
@@ -303,6 +329,7 @@ bool overlay_capture_set_path(const std::string& path) {
     }
     const std::lock_guard lock(s.commit);
     s.latest = path.empty() ? "overlay_captures.json" : path;
+    s.kept_bytes.reset();
     return true;
 }
 

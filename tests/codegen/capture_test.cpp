@@ -112,6 +112,17 @@ TEST_F(Capture, KeepsEveryContentOnceAndTheNewestUnderItsName) {
               capture_text(newer));
 }
 
+TEST_F(Capture, TheHistoryEndsAtALimit) {
+    run_code(0x80100000);
+    const fs::path old = fs::path(latest_ + ".d") / "old.json";
+    fs::create_directory(old.parent_path());
+    std::ofstream(old).flush();
+    fs::resize_file(old, uint64_t(1) << 30);
+    EXPECT_NE(overlay_capture_write_json(), 0u);
+    EXPECT_EQ(history_size(), 1u);
+    EXPECT_NE(content(latest_), "");
+}
+
 TEST_F(Capture, AFailedWriteIsReportedAndLeavesNothingHalf) {
     run_code(0x80100000);
     std::ofstream(latest_ + ".d") << "no folder";
