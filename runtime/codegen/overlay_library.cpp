@@ -233,14 +233,16 @@ int load(const std::string& path, void*& handle) {
 
 void* overlay_open_library(const std::string& path, const OverlayManifest& manifest,
                            std::string* error) {
-    if (!manifest.library_crc) {  // a damaged library can crash the system's loader
+    if (manifest.records.empty()) {
         *error = "its list of functions is incomplete";
         return nullptr;
     }
-    const std::vector<uint8_t> bytes = file_content(path, LARGEST_LIBRARY);
-    if (crc32_compute(bytes.data(), bytes.size()) != *manifest.library_crc) {
-        *error = "the file is damaged";
-        return nullptr;
+    if (manifest.library_crc) {  // a damaged library can crash the system's loader
+        const std::vector<uint8_t> bytes = file_content(path, LARGEST_LIBRARY);
+        if (crc32_compute(bytes.data(), bytes.size()) != *manifest.library_crc) {
+            *error = "the file is damaged";
+            return nullptr;
+        }
     }
     return psx_overlay_posix_library_open(path, error);
 }

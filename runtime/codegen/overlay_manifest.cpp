@@ -14,6 +14,7 @@ namespace {
 
 constexpr uint32_t SEGMENT = 0xE0000000;
 constexpr std::string_view PROVENANCE = "# tessarune overlay provenance ";
+constexpr std::string_view CHECKSUM_FOLLOWS = "# tessarune overlay checksum follows";
 constexpr std::string_view SEPARATORS = "\t\v\f\r ";
 constexpr size_t LONGEST_LINE = 128;
 
@@ -34,6 +35,7 @@ class Parser {
                                  : origin == "orphan-v1" ? 2
                                                          : -1;
         }
+        wants_checksum_ |= text == CHECKSUM_FOLLOWS;
         rest_ = text;
         skip_separators();
         if (rest_.empty() || std::string_view("FLPRS").find(rest_[0]) == std::string_view::npos ||
@@ -53,6 +55,7 @@ class Parser {
         }
         std::ranges::sort(entries);
         broken_ |= std::ranges::adjacent_find(entries) != entries.end();
+        broken_ |= wants_checksum_ && !result_.library_crc;
         if (broken_ || entries.empty() || !man_structurally_valid(result_.records.back())) {
             return {};
         }
@@ -130,6 +133,7 @@ class Parser {
     OverlayManifest result_;
     std::string_view rest_;
     bool has_segment_ = false;
+    bool wants_checksum_ = false;
     bool broken_ = false;
 };
 

@@ -3,13 +3,14 @@
 //
 //   S A0000000          segment of all entries, 0x80000000 without this line; before any F
 //   P 0123456789ABCDEF  number that the library repeats; optional
-//   L 1234ABCD          CRC-32 of the library's file, which is loaded only with the right one
-//   F 801F2000 1234ABCD a function: its guest entry, the CRC-32 over all its ranges in order
-//   R 801F2000 000000E4 a range of that function: start (always 0x80...), length; up to 16
+//   L 1234ABCD          CRC-32 of the library's file, which is loaded only with the right one;
+//   optional F 801F2000 1234ABCD a function: its guest entry, the CRC-32 over all its ranges in
+//   order R 801F2000 000000E4 a range of that function: start (always 0x80...), length; up to 16
 //
-// Other lines are comments, but no line has more than 128 characters or any beyond ASCII. An entry
-// lies in one of its function's ranges, and no two functions have the same one. The ranges hold
-// instructions only, with the delay slot of each branch, which is no branch itself.
+// Other lines are comments, but no line has more than 128 characters or any beyond ASCII. The tool
+// of this project begins with one that promises the line L, so that a file which was cut off shows.
+// An entry lies in one of its function's ranges, and no two functions have the same one. The ranges
+// hold instructions only, with the delay slot of each branch, which is no branch itself.
 //
 // A function whose entry is the lowest address of its ranges is also called for every other address
 // in them, with that address in cpu->pc; it answers psx_native_bad_entry where it can't go on.

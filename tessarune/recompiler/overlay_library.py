@@ -18,7 +18,7 @@ ABI = 35
 KSEG0 = 0x80000000
 PAGE = 0x1000
 MOST_RANGES = 16  # of one function in a manifest
-PROVENANCE = "# tessarune overlay provenance hosted-v1"
+PROVENANCE = "# tessarune overlay provenance hosted-v1\n# tessarune overlay checksum follows"
 
 
 class LibraryDialect(OverlayDialect):

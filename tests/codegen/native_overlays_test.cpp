@@ -429,8 +429,13 @@ TEST_F(NativeOverlays, AreRefusedWhenAnythingIsWrong) {
     overlay_loader_discard_prepared(whole);
     std::ofstream(damaged, std::ios::app) << '\0';
     EXPECT_EQ(overlay_loader_prepare_published(damaged.c_str()), nullptr);
-    std::ofstream(folder + "/00100000_000000AC.ranges") << good;  // the last line is lost
+    const std::string list = folder + "/00100000_000000AC.ranges";
+    std::ofstream(list) << "# tessarune overlay checksum follows\n" << good;  // it was cut off
     EXPECT_EQ(overlay_loader_prepare_published(damaged.c_str()), nullptr);
+    std::ofstream(list) << good;  // other tools write none
+    OverlayPublished* const unchecked = overlay_loader_prepare_published(damaged.c_str());
+    EXPECT_NE(unchecked, nullptr);
+    overlay_loader_discard_prepared(unchecked);
     // Code for another segment.
     const std::string sound = library(source(), "00100000_000000AB");
     manifest("S A0000000\nF A0100000 1\nR 80100000 1C\n", "00100000_000000AB");
