@@ -352,7 +352,7 @@ void read_manifests(const std::filesystem::path& folder, std::set<std::string>& 
                 declared.insert(plugin.id);
             }
         } else {
-            audit.errors.push_back(entry->path().string() + ": " + error);
+            audit.errors.push_back(error);  // begins with the manifest's path
         }
     }
     if (code) {
