@@ -62,6 +62,28 @@ std::map<std::pair<std::string, std::string>, TexturePackVerdict>& verdicts() {
     return known;
 }
 
+// Changes when a file or a folder is put into one of the two.
+std::string stamp_of(const std::filesystem::path& folder) {
+    std::string stamp;
+    for (const std::filesystem::path& path : {folder, folder / "replacements"}) {
+        std::error_code missing;
+        const auto time = std::filesystem::last_write_time(path, missing);
+        stamp += std::to_string(missing ? 0 : time.time_since_epoch().count()) + ' ';
+    }
+    return stamp;
+}
+
+TexturePackVerdict verdict_on_any_pack(const std::string& folder) {
+    char pack[4096] = "", message[1024] = "";
+    const int pictures = gpu_hd_textures_find(folder.c_str(), runtime_mods().game_id.c_str(), pack,
+                                              sizeof pack, message, sizeof message);
+    return {true,
+            pictures   ? fmt::format("Selected: {} pictures", pictures)
+            : *message ? message
+                       : "No pictures for textures in this folder's 'replacements' yet",
+            pack};
+}
+
 // Every folder that has to hold a texture pack for the game does.
 bool texture_packs_fit(const ModPackage& package, const std::string& feature, std::string* error,
                        bool again) {
@@ -83,20 +105,18 @@ bool texture_packs_fit(const ModPackage& package, const std::string& feature, st
 
 TexturePackVerdict texture_pack_verdict(const std::string& folder, const std::string& game_id,
                                         bool again) {
-    const std::pair key(game_id, folder);
+    const std::pair key(game_id.empty() ? stamp_of(folder) : game_id, folder);
     const auto known = verdicts().find(key);
     if (known != verdicts().end() && !again) {
         return known->second;
     }
     if (game_id.empty()) {
-        const int pictures = gpu_hd_textures_count(folder.c_str());
-        return verdicts()[key] = {true, pictures ? fmt::format("Selected: {} pictures", pictures)
-                                                 : "No pictures for textures in this folder yet"};
+        return verdicts()[key] = verdict_on_any_pack(folder);
     }
     char pack[4096] = "", message[1024] = "";
     const bool ok = gpu_hd_textures_validate_install(folder.c_str(), game_id.c_str(), pack,
                                                      sizeof pack, message, sizeof message) != 0;
-    return verdicts()[key] = {ok, message};
+    return verdicts()[key] = {ok, message, ok ? pack : folder};
 }
 
 void forget_texture_pack_verdicts() {
@@ -301,10 +321,15 @@ void mod_runtime_note_vsync_forced_off() {
 // ---- Texture packs ----
 
 int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dumping) {
-    char folder[4096], error[512] = "";
-    if (!psx_mod_current_resource_path(resource, folder, sizeof folder)) {
+    char chosen[4096], folder[4096], error[512] = "";
+    if (!psx_mod_current_resource_path(resource, chosen, sizeof chosen)) {
         std::fputs("tessarune: HD textures require a selected pack folder\n", stderr);
         return 0;
+    }
+    if (!gpu_hd_textures_find(chosen, runtime_mods().game_id.c_str(), folder, sizeof folder, error,
+                              sizeof error) &&
+        *error) {
+        std::fprintf(stderr, "tessarune: HD textures: %s\n", error);
     }
     if (!gpu_hd_textures_configure(folder, replacements, dumping, error, sizeof error)) {
         std::fprintf(stderr, "tessarune: HD textures: %s\n", error);

@@ -28,10 +28,11 @@ bool feature_forced_vsync_off(const std::string& package, const std::string& fea
 struct TexturePackVerdict {
     bool ok = false;
     std::string message;
+    std::string folder;  // of the pack, which may lie below the one that was chosen
 };
 
 // Of a folder for a game id. `again` looks anew. Without an id any folder will do, also one that is
-// to be filled.
+// to be filled; it is looked at again when something was put into it.
 TexturePackVerdict texture_pack_verdict(const std::string& folder, const std::string& game_id,
                                         bool again);
 void forget_texture_pack_verdicts();  // the player has chosen another folder

@@ -44,11 +44,7 @@ bool is_pack_for(const fs::path& folder, const std::string& game) {
     return std::ranges::any_of(ids, [&](const std::string& id) { return plain_id(id) == game; });
 }
 
-fs::path find_pack(const fs::path& folder, const std::string& game_id) {
-    const std::string game = plain_id(game_id);
-    if (is_pack_for(folder, game)) {
-        return folder;
-    }
+std::vector<fs::path> packs_below(const fs::path& folder, const std::string& game) {
     std::vector<fs::path> packs;
     int scanned = 0;
     for (fs::recursive_directory_iterator entry(folder), end; entry != end; ++entry) {
@@ -64,13 +60,24 @@ fs::path find_pack(const fs::path& folder, const std::string& game_id) {
             packs.push_back(entry->path());
         }
     }
+    return packs;
+}
+
+constexpr const char* SEVERAL_PACKS =
+    "Several compatible packs found; select the desired pack folder.";
+
+fs::path find_pack(const fs::path& folder, const std::string& game_id) {
+    const std::string game = plain_id(game_id);
+    if (is_pack_for(folder, game)) {
+        return folder;
+    }
+    const std::vector<fs::path> packs = packs_below(folder, game);
     config_check(
         !packs.empty(),
         "Incompatible or unidentified pack: no target for {}. Select a matching game-ID folder or "
         "a pack declaring game_ids in texture-pack.toml.",
         game_id);
-    config_check(packs.size() <= 1,
-                 "Several compatible packs found; select the desired pack folder.");
+    config_check(packs.size() <= 1, SEVERAL_PACKS);
     return packs.front();
 }
 
@@ -126,6 +133,28 @@ int gpu_hd_textures_count(const char* folder) {
     const auto hashed = hd_texture_pack_create(folder, &ignored);
     const auto named = duck_texture_pack_create(folder, &ignored);
     return int(hashed ? hashed->table.size() : 0) + int(named ? named->entries.size() : 0);
+}
+
+int gpu_hd_textures_find(const char* folder, const char* game_id, char* pack, int pack_size,
+                         char* message, int message_size) {
+    copy_text(pack, pack_size, folder);
+    copy_text(message, message_size, "");
+    if (const int own = gpu_hd_textures_count(folder)) {
+        return own;
+    }
+    try {
+        std::vector<fs::path> packs = packs_below(folder, plain_id(game_id));
+        std::erase_if(packs,
+                      [](const fs::path& path) { return !gpu_hd_textures_count(path.c_str()); });
+        config_check(packs.size() <= 1, SEVERAL_PACKS);
+        if (!packs.empty()) {
+            copy_text(pack, pack_size, packs.front().string());
+            return gpu_hd_textures_count(pack);
+        }
+    } catch (const std::exception& failure) {
+        copy_text(message, message_size, failure.what());
+    }
+    return 0;
 }
 
 int gpu_hd_textures_validate_install(const char* folder, const char* game_id, char* pack,

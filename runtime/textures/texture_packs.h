@@ -36,6 +36,11 @@ typedef struct GpuHdTextureCard {
 
 void gpu_hd_textures_set_card(const GpuHdTextureCard* card);
 
+// The folder with the pictures: this one, or the game's only pack below it. How many there are; 0
+// leaves `pack` as the folder, perhaps with a message.
+int gpu_hd_textures_find(const char* folder, const char* game_id, char* pack, int pack_size,
+                         char* message, int message_size);
+
 // Whether the folder is a complete pack for the game; `pack` takes its absolute path.
 int gpu_hd_textures_validate_install(const char* folder, const char* game_id, char* pack,
                                      int pack_size, char* message, int message_size);

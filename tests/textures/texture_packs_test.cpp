@@ -377,4 +377,19 @@ TEST(TexturePackCheck, SaysWhetherAFolderFitsTheGame) {
         EXPECT_EQ(installed, expected.starts_with("Installed"));
         EXPECT_EQ(std::string(pack), installed ? folder / "good/SCUS-97731" : "");
     }
+    // A folder that is no such pack may still be one for other games, or is to be filled.
+    fs::create_directories(folder / "empty/replacements");
+    const std::pair<std::string, std::string> found[] = {{"good", "good/SCUS-97731"},
+                                                         {"foreign/SCUS-97731", ""},
+                                                         {"foreign", ""},
+                                                         {"two", ""},
+                                                         {"empty", ""}};
+    for (const auto& [path, expected] : found) {
+        char pack[4096], message[512];
+        const int pictures = gpu_hd_textures_find((folder / path).c_str(), "SCUS-97731", pack,
+                                                  sizeof pack, message, sizeof message);
+        EXPECT_EQ(std::string(pack), folder / (expected.empty() ? path : expected));
+        EXPECT_EQ(pictures, path.starts_with("good") || path == "foreign/SCUS-97731") << path;
+        EXPECT_EQ(std::string(message).starts_with("Several compatible packs"), path == "two");
+    }
 }
