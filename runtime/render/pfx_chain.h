@@ -13,6 +13,27 @@
 //       blend replace
 //       generated run           # reuse: pictures between the game's take over the last result
 //       uniform u_strength 0.5  # up to 8, with 1 to 4 numbers; mods may change them by name
+//
+// `post_shader` in game.toml switches on the chain of that file. A shader is the GLSL text of a
+// fragment shader without its #version. This is soften.frag:
+//
+//     void main() {
+//         vec3 beside = texture(u_tex, v_uv + vec2(u_rcp.x, 0.0)).rgb;
+//         o = vec4(mix(texture(u_tex, v_uv).rgb, beside, u_strength), 1.0);
+//     }
+//
+// The pass's inputs (sampler2D) and uniforms are declared already, and with them
+//
+//     in vec2 v_uv;          // the place in the picture, from 0, 0 at its lower left to 1, 1
+//     out vec4 o;            // the color
+//     uniform vec2 u_size;   // of what the pass draws, in pixels
+//     uniform vec2 u_rcp;    // 1 / u_size: from one pixel to the next
+//     uniform ivec2 u_org;   // the lower left in gl_FragCoord
+//     uniform float u_time;  // seconds
+//     uniform vec4 u_proj;   // the game's view: half its height over the distance, the middle's x
+//                            // and y, width over height
+//
+// A shader that does not compile is told in the log with its own line numbers.
 #pragma once
 
 #include <cstdint>

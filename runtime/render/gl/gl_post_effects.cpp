@@ -151,7 +151,7 @@ GLuint make_program(const PfxPass& pass) {
             text += "uniform " + declared + "\n";
         }
     }
-    text += pass.shader;
+    text += "#line 1\n" + pass.shader;  // messages count from there
     return gl_link_program(PASS_VERTEX, text.c_str());
 }
 
