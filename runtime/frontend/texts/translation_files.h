@@ -1,5 +1,35 @@
 // Translations of a game's own texts, from the TOML files of one folder. Messages are known by the
 // bytes that the game has for them, in Shift-JIS.
+//
+//     [[entry]]                # a text that the game hands to one of its functions
+//     src_hex = "5052455353"   # its bytes, without the end
+//     de = "DRUECKE"           # one line for each language; "en" also counts for those without
+//     term = "ffff"            # what ends the new text; without this line the same as before
+//     ram_addr = 0x80020000    # also change it there, for texts that no function gets
+//
+//     [[glyph_label]]          # characters of 16 bits in a place of fixed size
+//     addr = 0x80020100
+//     width = 16               # bytes that there are; without this line those of src_hex
+//     src_hex = "60826182"
+//     de = "AB"
+//
+//     [[vram_patch]]           # a text that is a picture, in VRAM's pixels of 16 bits
+//     x = 640
+//     y = 0
+//     w = 2
+//     h = 1
+//     src_hex = "00010002"
+//     de_hex = "00030004"
+//
+//     [[msg_sep]]              # a full-width space that becomes the end of a message
+//     addr = 0x80020200
+//
+// The language is chosen in the launcher under Sound, among those that game.toml lists, or with
+// `language = "de"` under [localization] of settings.toml; PSX_LANG=de holds for one run.
+//
+// PSX_XLATE_CAPTURE=1 tools/inspect collects the Japanese texts that the game uses, and
+// tools/ask.py xlate sub=todo lists those without a translation: `hex` is the beginning of src_hex,
+// `len` the length in bytes.
 #pragma once
 
 #include <cstdint>
