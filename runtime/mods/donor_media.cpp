@@ -20,7 +20,7 @@ namespace {
 constexpr uint64_t MOST_BYTES = 0x20000000;
 constexpr uint64_t MOST_CARTRIDGE_BYTES = 0x4000000;
 constexpr uint32_t MODE2_BYTES = 2336;  // a raw sector without sync and header
-constexpr uint64_t MOST_MODE2_BYTES = 450000ull * MODE2_BYTES;
+constexpr uint64_t MOST_MODE2_BYTES = uint64_t(MOST_DISC_SECTORS) * MODE2_BYTES;
 constexpr uint32_t VOLUME_SECTOR = 16;
 constexpr uint32_t FEWEST_SECTORS = VOLUME_SECTOR + 1;
 constexpr uint32_t USER_DATA = 8;  // behind the subheader of a mode 2 sector

@@ -2,6 +2,7 @@
 // changes that are saved and resolved at once. The launcher asks for every mod in every frame, so
 // what takes longer than a look into the catalog is worked out once for each selection.
 #include <algorithm>
+#include <cstdio>
 #include <set>
 
 #include "cdrom/disc_content.h"
@@ -252,6 +253,8 @@ int install(void*, const char* archive) {
     return archive && change_selection([&](std::string* error) {
                std::string id, version;
                if (!manager().install_archive(archive, &id, &version, error)) {
+                   std::fprintf(stderr, "tessarune: %s was not installed: %s\n", archive,
+                                error->c_str());
                    return false;
                }
                manager().scan();
@@ -453,6 +456,7 @@ int feature_resource_get(void*, const char* id, const char* feature, int index,
     if (!resource.texture_game_id.empty() || (present && holds_any_textures(id, feature))) {
         const TexturePackVerdict verdict =
             texture_pack_verdict(path.string(), resource.texture_game_id, false);
+        put(out->path, verdict.folder);
         put(out->status, verdict.message);
         out->ready = verdict.ok;
     }

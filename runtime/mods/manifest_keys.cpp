@@ -180,9 +180,14 @@ bool has_kind(const TomlTable& table, const char* key, ManifestKey::Kind kind) {
     return false;
 }
 
+constexpr size_t MOST_REMARKS = 20;  // a file with more is none of ours
+
 void check_section(const TomlTable& table, const std::string& section,
                    std::vector<std::string>& remarks) {
     for (const std::string& name : table.keys()) {
+        if (remarks.size() == MOST_REMARKS) {
+            return;
+        }
         const char* key = name.c_str();
         const auto known = std::ranges::find_if(
             KEYS, [&](const auto& entry) { return entry.section == section && entry.key == name; });

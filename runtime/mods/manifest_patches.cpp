@@ -205,7 +205,7 @@ void read_integer_condition(const TomlTable& entry, const ModPackage& package, M
 
 void read_manifest_patches(const TomlTable& manifest, ModPackage& package) {
     int64_t index = 0;
-    for (const TomlTable& entry : manifest.tables("patch")) {
+    const auto read = [&](const TomlTable& entry) {
         ModPatch patch;
         patch.feature = owning_feature(entry, package);
         demand(find_feature(package, patch.feature), "patch references unknown feature");
@@ -219,7 +219,8 @@ void read_manifest_patches(const TomlTable& manifest, ModPackage& package) {
         patch.conditions = read_conditions(entry, package, patch.feature, "patch");
         read_integer_condition(entry, package, patch);
         package.patches.push_back(std::move(patch));
-    }
+    };
+    read_entries(manifest, "patch", read, SIZE_MAX);  // large mods need many thousands
 }
 
 // ---- Payloads, plugins and derived discs --------------------------------------------------------
@@ -320,9 +321,10 @@ void read_manifest_overlays(const TomlTable& manifest, ModPackage& package) {
         return;
     }
     demand(!package.is_legacy(), "disc overlays require explicit [[feature]] ownership");
-    for (const TomlTable& entry : manifest.tables("overlay")) {
+    const auto read = [&](const TomlTable& entry) {
         package.overlays.push_back(read_overlay(entry, package, int64_t(package.overlays.size())));
-    }
+    };
+    read_entries(manifest, "overlay", read, SIZE_MAX);
     demand(package.overlays.empty() ||
                std::ranges::all_of(
                    package.targets,
@@ -336,7 +338,7 @@ void read_manifest_plugins(const TomlTable& manifest, ModPackage& package) {
     }
     demand(!package.is_legacy(), "plugins require explicit [[feature]] ownership");
     demand_format(package, 5, "plugins require format_version 5");
-    for (const TomlTable& entry : manifest.tables("plugin")) {
+    read_entries(manifest, "plugin", [&](const TomlTable& entry) {
         ModPlugin plugin;
         plugin.feature = entry.required_text("feature");
         demand(find_feature(package, plugin.feature), "plugin references unknown feature");
@@ -356,7 +358,7 @@ void read_manifest_plugins(const TomlTable& manifest, ModPackage& package) {
                "plugin netplay = \"host_only\" requires format_version 11");
         plugin.conditions = read_conditions(entry, package, plugin.feature, "plugin");
         package.plugins.push_back(plugin);
-    }
+    });
 }
 
 void read_manifest_derived_discs(const TomlTable& manifest, ModPackage& package) {
@@ -366,7 +368,7 @@ void read_manifest_derived_discs(const TomlTable& manifest, ModPackage& package)
     demand(package.is_legacy(),
            "derived_disc is a legacy conversion artifact and may not be used by feature-style "
            "packages");
-    for (const TomlTable& entry : manifest.tables("derived_disc")) {
+    read_entries(manifest, "derived_disc", [&](const TomlTable& entry) {
         ModDerivedDisc disc;
         disc.kind = lenient_text(entry, "kind", "vcdiff");
         const std::string patch = entry.required_text("patch");
@@ -378,11 +380,12 @@ void read_manifest_derived_discs(const TomlTable& manifest, ModPackage& package)
         demand(valid_sha256_text(disc.patch_sha256) && valid_sha256_text(disc.output_sha256),
                "derived_disc hashes must be lowercase SHA-256");
         demand(disc.output_size >= 1, "derived_disc output_size must be positive");
+        demand(disc.output_size <= MOST_DISC_BYTES, "derived_disc is larger than a disc");
         disc.conditions = read_conditions(entry, package, package.features[0].id, "derived_disc");
         disc.patch = package.folder / patch;
         demand(is_file(disc.patch), "derived_disc patch asset is missing: " + patch);
         package.derived_discs.push_back(disc);
-    }
+    });
 }
 
 }  // namespace TessaruneV4

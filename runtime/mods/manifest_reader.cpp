@@ -13,23 +13,29 @@ namespace TessaruneV4 {
 namespace {
 
 constexpr int NEWEST_FORMAT = 11;
+// Some fifty thousand patches. With more, the game would be seconds late.
 constexpr uint64_t MOST_MANIFEST_BYTES = 16 << 20;
+constexpr ptrdiff_t MOST_MANIFEST_LINES = 400'000;
 
 constexpr int64_t MOST_MEDIA_BYTES = 0x20000000;
-constexpr int64_t MOST_MODE2_BYTES = 450000ll * 2336;  // a full disc
+constexpr int64_t MOST_MODE2_BYTES = MOST_DISC_SECTORS * 2336;
 
 // ---- The package itself -----------------------------------------------------------------------
 
+void demand_of_key(const TomlTable& manifest, const char* key, bool holds, const char* reason) {
+    told_with_line(manifest, key, [&] { demand(holds, reason); });
+}
+
 std::vector<ModAuthorLink> read_author_links(const TomlTable& manifest) {
     std::vector<ModAuthorLink> links;
-    for (const TomlTable& entry : manifest.tables("author_link")) {
+    read_entries(manifest, "author_link", [&](const TomlTable& entry) {
         const ModAuthorLink link{entry.required_text("name"), entry.required_text("url")};
         const bool known = std::ranges::any_of(
             links, [&](const ModAuthorLink& other) { return other.name == link.name; });
         demand(!link.name.empty() && !known, "empty or duplicate author link name");
         demand(valid_web_url(link.url), "author link URL must use http or https");
         links.push_back(link);
-    }
+    });
     return links;
 }
 
@@ -52,47 +58,59 @@ void read_description(const TomlTable& manifest, ModPackage& package) {
     take(package.source_name, manifest.text("source_name"));
     take(package.source_url, manifest.text("source_url"));
     if (!package.source_url.empty()) {
-        demand(valid_web_url(package.source_url), "source URL must use http or https");
+        demand_of_key(manifest, "source_url", valid_web_url(package.source_url),
+                      "source URL must use http or https");
         if (package.source_name.empty()) {
             package.source_name = "Project page";
         }
     }
     take(package.resolver, manifest.text("resolver"));
     take(package.save_compatibility, manifest.text("save_compatibility"));
-    package.channel = read_channel(manifest, ModChannel::STABLE);
+    told_with_line(manifest, "channel",
+                   [&] { package.channel = read_channel(manifest, ModChannel::STABLE); });
 }
 
 void check_description(const TomlTable& manifest, int64_t format_version, ModPackage& package) {
-    demand(format_version >= 1 && format_version <= NEWEST_FORMAT, "unsupported format_version");
-    demand(valid_mod_id(package.id), "invalid package id");
-    demand(parse_semver(package.version).ok, "invalid semantic version");
-    demand(!package.name.empty(), "package name is empty");
-    demand(package.resolver == "declarative" || package.resolver.starts_with("builtin:"),
-           "resolver must be declarative or builtin:<id>");
-    demand(package.save_compatibility == "shared" || package.save_compatibility == "isolated",
-           "save_compatibility must be shared or isolated");
+    const auto check = [&](const char* key, bool holds, const char* reason) {
+        demand_of_key(manifest, key, holds, reason);
+    };
+    check("format_version", format_version >= 1 && format_version <= NEWEST_FORMAT,
+          "unsupported format_version");
+    check("id", valid_mod_id(package.id), "invalid package id");
+    check("version", parse_semver(package.version).ok, "invalid semantic version");
+    check("name", !package.name.empty(), "package name is empty");
+    check("resolver", package.resolver == "declarative" || package.resolver.starts_with("builtin:"),
+          "resolver must be declarative or builtin:<id>");
+    check("save_compatibility",
+          package.save_compatibility == "shared" || package.save_compatibility == "isolated",
+          "save_compatibility must be shared or isolated");
     package.prepare = lenient_text(manifest, "prepare");
-    demand(package.prepare.empty() || (format_version >= 9 && valid_mod_id(package.prepare)),
-           "media preparation requires format_version 9 and a valid provider id");
+    check("prepare",
+          package.prepare.empty() || (format_version >= 9 && valid_mod_id(package.prepare)),
+          "media preparation requires format_version 9 and a valid provider id");
 }
 
-void read_relations(const TomlTable& manifest, ModPackage& package) {
-    for (const TomlTable& entry : manifest.tables("target")) {
+void read_targets(const TomlTable& manifest, ModPackage& package) {
+    read_entries(manifest, "target", [&](const TomlTable& entry) {
         const ModTarget target{entry.required_text("game_id"),
                                entry.text("exe_sha256").value_or(""),
                                entry.text("disc_sha256").value_or("")};
         demand(!target.game_id.empty(), "target game_id is empty");
         package.targets.push_back(target);
-    }
+    });
     demand(!package.targets.empty(), "package has no [[target]] entries");
+}
 
-    for (const TomlTable& entry : manifest.tables("dependency")) {
+void read_dependencies(const TomlTable& manifest, ModPackage& package) {
+    read_entries(manifest, "dependency", [&](const TomlTable& entry) {
         const ModRequirement dependency{entry.required_text("id"),
                                         entry.text("version").value_or("*")};
         demand(valid_mod_id(dependency.id), "invalid dependency id");
         package.dependencies.push_back(dependency);
-    }
+    });
+}
 
+void read_conflicts(const TomlTable& manifest, ModPackage& package) {
     take(package.conflicts, manifest.texts("conflicts"));
     demand(std::ranges::all_of(package.conflicts,
                                [](const std::string& id) { return valid_mod_id(id); }),
@@ -128,9 +146,9 @@ ModFeature read_feature(const TomlTable& entry, const ModPackage& package) {
 
 void read_features(const TomlTable& manifest, ModPackage& package) {
     if (manifest.has("feature")) {
-        for (const TomlTable& entry : manifest.tables("feature")) {
+        read_entries(manifest, "feature", [&](const TomlTable& entry) {
             package.features.push_back(read_feature(entry, package));
-        }
+        });
         demand(!package.features.empty(), "package has no [[feature]] entries");
         return;
     }
@@ -158,6 +176,7 @@ void read_option_values(const TomlTable& entry, const std::string& type, ModOpti
             option.choices.push_back(
                 {choice.required_text("value"), choice.required_text("label")});
         }
+        demand(option.choices.size() <= MOST_IN_SECTION, "option has too many choices");
         demand(valid_option_value(option, option.default_value), "choice default is not declared");
     } else if (type == "integer") {
         option.type = ModOptionType::INTEGER;
@@ -172,7 +191,7 @@ void read_option_values(const TomlTable& entry, const std::string& type, ModOpti
 }
 
 void read_options(const TomlTable& manifest, ModPackage& package) {
-    for (const TomlTable& entry : manifest.tables("option")) {
+    read_entries(manifest, "option", [&](const TomlTable& entry) {
         ModOption option;
         option.feature = owning_feature(entry, package);
         option.id = entry.required_text("id");
@@ -186,16 +205,15 @@ void read_options(const TomlTable& manifest, ModPackage& package) {
                "invalid or duplicate option id");
         read_option_values(entry, type, option);
         package.options.push_back(option);
-    }
-    for (const ModOption& option : package.options) {
-        if (option.disabled_by.empty()) {
-            continue;
-        }
-        demand(option.disabled_by != option.id, "option disabled_by references itself");
-        const ModOption* other = find_option(package, option.feature, option.disabled_by);
-        demand(other && other->type == ModOptionType::BOOLEAN,
+    });
+    read_entries(manifest, "option", [&, option = package.options.begin()](auto&) mutable {
+        const ModOption& own = *option++;
+        const ModOption* other = find_option(package, own.feature, own.disabled_by);
+        demand(own.disabled_by.empty() || own.disabled_by != own.id,
+               "option disabled_by references itself");
+        demand(own.disabled_by.empty() || (other && other->type == ModOptionType::BOOLEAN),
                "option disabled_by must name a boolean option in the same feature");
-    }
+    });
 }
 
 // ---- Resources --------------------------------------------------------------------------------
@@ -244,7 +262,7 @@ void read_resources(const TomlTable& manifest, ModPackage& package) {
         return;
     }
     demand_format(package, 5, "resources require format_version 5");
-    for (const TomlTable& entry : manifest.tables("resource")) {
+    read_entries(manifest, "resource", [&](const TomlTable& entry) {
         ModResource resource;
         resource.feature = owning_feature(entry, package);
         resource.id = entry.required_text("id");
@@ -267,7 +285,7 @@ void read_resources(const TomlTable& manifest, ModPackage& package) {
         demand(resource.format == "file" || resource.is_folder() || is_donor_media(resource.format),
                "unsupported resource format");
         package.resources.push_back(resource);
-    }
+    });
 }
 
 // ---- Constraints and requirements -------------------------------------------------------------
@@ -322,7 +340,7 @@ void read_constraints(const TomlTable& manifest, ModPackage& package) {
         return;
     }
     demand_format(package, 3, "constraints require format_version 3");
-    for (const TomlTable& entry : manifest.tables("constraint")) {
+    read_entries(manifest, "constraint", [&](const TomlTable& entry) {
         ModConstraint constraint;
         constraint.feature = entry.required_text("feature");
         const std::string kind = entry.required_text("kind");
@@ -335,7 +353,7 @@ void read_constraints(const TomlTable& manifest, ModPackage& package) {
             demand(false, "unknown constraint kind");
         }
         package.constraints.push_back(constraint);
-    }
+    });
 }
 
 void read_requirements(const TomlTable& manifest, ModPackage& package) {
@@ -344,7 +362,7 @@ void read_requirements(const TomlTable& manifest, ModPackage& package) {
     }
     demand(!package.is_legacy(), "requirements require explicit [[feature]] ownership");
     demand_format(package, 7, "requirements require format_version 7");
-    for (const TomlTable& entry : manifest.tables("requirement")) {
+    read_entries(manifest, "requirement", [&](const TomlTable& entry) {
         refuse_unknown_fields(entry,
                               {"feature", "package", "version", "requires_feature", "when",
                                "when_option", "when_value"},
@@ -364,28 +382,23 @@ void read_requirements(const TomlTable& manifest, ModPackage& package) {
         requirement.conditions =
             read_conditions(entry, package, requirement.feature, "requirement");
         package.requirements.push_back(requirement);
-    }
+    });
 }
 
 // ---- Closing check ----------------------------------------------------------------------------
 
 // A feature with a plugin for the host alone must leave the other sides of a match untouched.
-void mark_host_only_features(ModPackage& package) {
-    const auto owned_by = [](const std::string& feature) {
-        return [&feature](const auto& entry) { return entry.feature == feature; };
-    };
-    for (ModFeature& feature : package.features) {
-        size_t host_only = 0, plugins = 0;
-        for (const ModPlugin& plugin : package.plugins) {
-            if (plugin.feature == feature.id) {
-                plugins++;
-                host_only += plugin.host_only;
-            }
-        }
+void mark_host_only_features(const TomlTable& manifest, ModPackage& package) {
+    read_entries(manifest, "feature", [&](const TomlTable& entry) {
+        ModFeature& feature =
+            *std::ranges::find(package.features, entry.required_text("id"), &ModFeature::id);
+        const auto owns = [&](const auto& part) { return part.feature == feature.id; };
+        const auto plugins = std::ranges::count_if(package.plugins, owns);
+        const auto host_only = std::ranges::count_if(
+            package.plugins, [&](const ModPlugin& one) { return owns(one) && one.host_only; });
         if (host_only == 0) {
-            continue;
+            return;
         }
-        const auto owns = owned_by(feature.id);
         if (host_only != plugins || std::ranges::any_of(package.patches, owns) ||
             std::ranges::any_of(package.overlays, owns) ||
             std::ranges::any_of(package.resources, owns) ||
@@ -395,11 +408,33 @@ void mark_host_only_features(ModPackage& package) {
                                      "nothing but host_only plugins");
         }
         feature.host_only = true;
-    }
+    });
 }
 
+// In this order: each may name what the ones before it declare.
+constexpr struct {
+    const char* key;
+    void (*read)(const TomlTable& manifest, ModPackage& package);
+} SECTIONS[] = {
+    {"target", read_targets},
+    {"dependency", read_dependencies},
+    {"conflicts", read_conflicts},
+    {"feature", read_features},
+    {"option", read_options},
+    {"resource", read_resources},
+    {"constraint", read_constraints},
+    {"requirement", read_requirements},
+    {"patch", read_manifest_patches},
+    {"overlay", read_manifest_overlays},
+    {"plugin", read_manifest_plugins},
+    {"derived_disc", read_manifest_derived_discs},
+    {"feature", mark_host_only_features},
+};
+
 void read_all(const std::filesystem::path& path, ModPackage& package) {
-    demand(FileReader(path).size() <= MOST_MANIFEST_BYTES, "the manifest is too large");
+    demand(FileReader(path).size() <= MOST_MANIFEST_BYTES &&
+               std::ranges::count(read_text_file(path), '\n') <= MOST_MANIFEST_LINES,
+           "the manifest is too large");
     const TomlFile file(path, path.filename().string());
     const TomlTable manifest = file.root();
     package = {};
@@ -408,21 +443,19 @@ void read_all(const std::filesystem::path& path, ModPackage& package) {
     read_description(manifest, package);
     package.folder = path.parent_path();
     check_description(manifest, format_version, package);
-    read_relations(manifest, package);
-    read_features(manifest, package);
-    read_options(manifest, package);
-    read_resources(manifest, package);
-    read_constraints(manifest, package);
-    read_requirements(manifest, package);
-    read_manifest_patches(manifest, package);
-    read_manifest_overlays(manifest, package);
-    read_manifest_plugins(manifest, package);
-    read_manifest_derived_discs(manifest, package);
-    mark_host_only_features(package);
+    for (const auto& [key, read] : SECTIONS) {
+        told_with_line(manifest, key, [&, step = read] { step(manifest, package); });
+    }
     package.remarks = check_manifest_keys(manifest);
 }
 
 }  // namespace
+
+void fail_in_line(const TomlTable& table, const char* key, const std::exception& fault) {
+    const std::string place = table.place(key), reason = fault.what();
+    const bool named = reason.starts_with(place.substr(0, place.rfind(' ') + 1));
+    throw std::runtime_error(named ? reason : place + ": " + reason);
+}
 
 std::string lenient_text(const TomlTable& table, const char* key, const char* fallback) {
     return table.is_text(key) ? *table.text(key) : fallback;

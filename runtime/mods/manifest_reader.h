@@ -33,10 +33,39 @@ struct ManifestKey {
 std::span<const ManifestKey> manifest_keys();  // mods/bundled/README.md explains them
 const char* manifest_kind_name(ManifestKey::Kind kind);
 
-// What nobody reads, with its line. It does no harm, but its author meant something.
+// What nobody reads, with its line. It does no harm, but its author meant something. Ends after the
+// first twenty.
 std::vector<std::string> check_manifest_keys(const TomlTable& manifest);
 
 // ---- Shared by all sections ----
+
+// Throws again what a step threw, with the line of the table's key, or of the table, before it;
+// what names a line already stays as it is.
+[[noreturn]] void fail_in_line(const TomlTable& table, const char* key,
+                               const std::exception& fault);
+
+template <typename Step>
+void told_with_line(const TomlTable& table, const char* key, Step step) {
+    try {
+        step();
+    } catch (const std::exception& fault) {
+        fail_in_line(table, key, fault);
+    }
+}
+
+// Features, options and the like are looked up by name all the time, and listed for the player.
+constexpr size_t MOST_IN_SECTION = 1000;
+
+// Reads each [[section]] of the manifest.
+template <typename Read>
+void read_entries(const TomlTable& manifest, const char* section, Read read,
+                  size_t most = MOST_IN_SECTION) {
+    demand(manifest.array_size(section) <= most,
+           "more than " + std::to_string(most) + " entries in " + section);
+    for (const TomlTable& entry : manifest.tables(section)) {
+        told_with_line(entry, "", [&] { read(entry); });
+    }
+}
 
 inline void demand_format(const ModPackage& package, int version, const char* message) {
     demand(package.format_version >= version, message);

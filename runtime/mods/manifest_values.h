@@ -15,6 +15,9 @@
 
 namespace TessaruneV4 {
 
+constexpr int64_t MOST_DISC_SECTORS = 450000;  // more than 99 minutes do not fit
+constexpr int64_t MOST_DISC_BYTES = MOST_DISC_SECTORS * 2352;
+
 // 1 to 96 of a-z, 0-9, '.', '_' and '-', with no dot at either end.
 bool valid_mod_id(std::string_view text);
 

@@ -99,12 +99,8 @@ bool switches_anything_on(const ModSelection& selection) {
            });
 }
 
-void report_catalog() {
-    const ModPackageManager& manager = runtime_mods().package_manager;
-    for (const ModProblem& problem : manager.scan_problems) {
-        std::fprintf(stderr, "tessarune: mod manifest ignored: %s\n", problem.detail.c_str());
-    }
-    for (const std::string& id : manager.dormant_selections()) {
+void report_dormant_selections() {
+    for (const std::string& id : runtime_mods().package_manager.dormant_selections()) {
         std::printf(
             "tessarune: mod selection kept but inactive: %s is not in this build's mod catalog\n",
             id.c_str());
@@ -163,7 +159,7 @@ void mod_runtime_initialize(const fs::path& root, const std::string& game_id, ui
     }
     mods.package_manager.load_state(nullptr);  // what cannot be read is one of the problems
     keep_disc_digests(root / "cache" / "discs.txt");
-    report_catalog();
+    report_dormant_selections();
     offer_texture_folders();
     uint8_t digest[PSX_SHA256_BYTES];
     if (psx_sha256_file(executable, digest) == 0) {  // else it matches no plan that names one

@@ -15,6 +15,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr const char* IGNORED = "mod manifest ignored";
+
 // The folders in a folder, in the order of their names.
 std::vector<fs::path> folders_in(const fs::path& folder, std::error_code& code) {
     std::vector<fs::path> folders = folder_entries(folder, &code);
@@ -24,6 +26,12 @@ std::vector<fs::path> folders_in(const fs::path& folder, std::error_code& code) 
 
 std::string name_of(const fs::path& path) {
     return path.filename().string();
+}
+
+// The log has every complaint, whenever the catalog is read.
+void complain(ModPackageManager& manager, const char* what, ModProblem problem) {
+    std::fprintf(stderr, "tessarune: %s: %s\n", what, problem.detail.c_str());
+    manager.scan_problems.push_back(std::move(problem));
 }
 
 // Adds one version folder to the catalog, or a problem.
@@ -36,9 +44,10 @@ void scan_version(ModPackageManager& manager, const fs::path& folder, ModPackage
     const auto warn = [&](std::string reason) {
         const std::string place = manifest.string() + ": ";
         reason.erase(0, reason.starts_with(place) ? place.size() : 0);
-        manager.scan_problems.push_back({name_of(folder.parent_path()), "",
-                                         "version " + name_of(folder) + " can't be read: " + reason,
-                                         place + reason, "", "", "", ModProblem::Effect::NOTICE});
+        complain(manager, IGNORED,
+                 {name_of(folder.parent_path()), "",
+                  "version " + name_of(folder) + " can't be read: " + reason, place + reason, "",
+                  "", "", ModProblem::Effect::NOTICE});
     };
     auto package = std::make_shared<ModPackage>();
     std::string reason;
@@ -60,8 +69,9 @@ void scan_version(ModPackageManager& manager, const fs::path& folder, ModPackage
                      package->id.c_str(), text.c_str());
     }
     for (const std::string& remark : package->remarks) {
-        manager.scan_problems.push_back({package->id, "", remark, manifest.string() + ": " + remark,
-                                         "", "", "", ModProblem::Effect::NOTICE});
+        complain(manager, "part of a mod manifest has no effect",
+                 {package->id, "", remark, manifest.string() + ": " + remark, "", "", "",
+                  ModProblem::Effect::NOTICE});
     }
     package->origin = origin;
     auto& versions = manager.catalog[package->id];
@@ -81,9 +91,9 @@ bool scan_root(ModPackageManager& manager, const fs::path& root, ModPackageOrigi
         if (code && code != std::errc::no_such_file_or_directory) {
             complete = false;
             const std::string place = package.empty() ? "the mods in " + folder.string() : "it";
-            manager.scan_problems.push_back(
-                {package, "", place + " can't be read: " + code.message(),
-                 folder.string() + ": cannot scan packages: " + code.message()});
+            complain(manager, IGNORED,
+                     {package, "", place + " can't be read: " + code.message(),
+                      folder.string() + ": cannot scan packages: " + code.message()});
         }
         return found;
     };
@@ -148,8 +158,9 @@ void migrate_legacy_root(ModPackageManager& manager) {
         const std::string reason = "could not migrate " + std::to_string(failures) +
                                    " package version(s) to " + installed.string() +
                                    "; the old catalog was left in place";
-        manager.scan_problems.push_back({"", "", reason, legacy.string() + ": " + reason, "", "",
-                                         "", ModProblem::Effect::NOTICE});
+        complain(manager, IGNORED,
+                 {"", "", reason, legacy.string() + ": " + reason, "", "", "",
+                  ModProblem::Effect::NOTICE});
         return;
     }
     fs::remove(legacy, ignored);

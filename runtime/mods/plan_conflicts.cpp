@@ -252,8 +252,13 @@ bool accept_overlay(ModResolution& plan, const Overlay& overlay,
 void check_overlays(ModResolution& plan, const Neighbours& writes) {
     std::vector<Overlay> accepted;
     Neighbours neighbours(20);
+    uint64_t bytes = 0;
     for (Overlay& overlay : plan.overlays) {
-        if (accept_overlay(plan, overlay, accepted, writes, neighbours)) {
+        bytes += overlay.data.size();
+        if (bytes > uint64_t(MOST_DISC_BYTES)) {
+            plan.report(overlay.package, overlay.feature, "covers more than a whole disc",
+                        "the overlays are larger than a disc");
+        } else if (accept_overlay(plan, overlay, accepted, writes, neighbours)) {
             neighbours.add(overlay.target, overlay.offset, overlay.data.size(), accepted.size());
             accepted.push_back(std::move(overlay));
         }

@@ -228,7 +228,8 @@ std::vector<std::string> TomlTable::keys() const {
 }
 
 std::string TomlTable::place(const char* key) const {
-    return place_of(as_value(node_)->at(key).location());
+    const toml::value& table = *as_value(node_);
+    return place_of((table.contains(key) ? table.at(key) : table).location());
 }
 
 TomlTable TomlTable::table(const char* key) const {

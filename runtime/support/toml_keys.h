@@ -46,8 +46,9 @@ class TomlTable {
     TomlTable() = default;  // a table that is absent: it has no keys
     explicit operator bool() const { return node_ != nullptr; }
     bool has(const char* key) const;
-    std::vector<std::string> keys() const;     // sorted
-    std::string place(const char* key) const;  // "FILE, line N"; the key must be there
+    std::vector<std::string> keys() const;  // sorted
+    // "FILE, line N" of the key, or of the table itself without one that is there.
+    std::string place(const char* key = "") const;
 
     // Every key that this table was asked for until now, there or not: others have no reader.
     std::vector<std::string_view> asked() const;

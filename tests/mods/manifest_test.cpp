@@ -37,6 +37,13 @@ std::string fault(const std::string& text, ModPackage* package = nullptr) {
     return read ? "" : error.substr(file.string().size() + 2);
 }
 
+// The same without the line that it begins with.
+std::string reason_of(const std::string& text) {
+    const std::string complaint = fault(text);
+    EXPECT_TRUE(complaint.starts_with("manifest.toml, line ")) << complaint;
+    return complaint.substr(complaint.find(": ") + 2);
+}
+
 TEST(Manifest, RefusesWhatIsWrongWithItsReason) {
     struct Case {
         const char* reason;
@@ -180,12 +187,16 @@ TEST(Manifest, RefusesWhatIsWrongWithItsReason) {
              "\"\noutput_size = 1\noutput_sha256 = \"" + DIGEST + "\"\n"},
     };
     for (const Case& c : cases) {
-        EXPECT_EQ(fault(manifest("me", c.rest, c.format)), c.reason);
+        EXPECT_EQ(reason_of(manifest("me", c.rest, c.format)), c.reason);
     }
-    EXPECT_EQ(fault(manifest("Me", ANY_GAME)), "invalid package id");
+    EXPECT_EQ(fault(manifest("Me", ANY_GAME)), "manifest.toml, line 2: invalid package id");
+    EXPECT_EQ(fault(manifest("me", ANY_GAME + A + "\n" + feature("a"))),
+              "manifest.toml, line 11: invalid or duplicate feature id");
+    EXPECT_EQ(fault(manifest("me", ANY_GAME + A + SWITCH + "disabled_by = \"s\"\n")),
+              "manifest.toml, line 10: option disabled_by references itself");
     // The version names a folder.
     for (const char* version : {"1.0", "1.0.0-/../../../x", "1.0.0-\\\\x", "1.0.0-\\u0001"}) {
-        EXPECT_EQ(fault(manifest("me", ANY_GAME, 11, version)), "invalid semantic version");
+        EXPECT_EQ(reason_of(manifest("me", ANY_GAME, 11, version)), "invalid semantic version");
     }
     EXPECT_NE(fault("format_version = 1"), "");
     EXPECT_NE(fault("= broken"), "");
@@ -275,6 +286,22 @@ TEST(Manifest, NamesWhatNobodyReads) {
             EXPECT_TRUE(package.remarks.empty()) << package.remarks[0];
         }
     }
+}
+
+// Whatever is in the mods folder, the game starts soon.
+TEST(Manifest, HasALimitForAllButPatches) {
+    std::string keys, features, patches;
+    for (int i = 0; i < 1001; i++) {
+        const std::string number = std::to_string(i);
+        keys += "key" + number + " = 1\n";
+        features += feature("f" + number);
+        patches += PATCH + "replace = \"11111111\"\n";
+    }
+    ModPackage package;
+    EXPECT_EQ(fault(manifest("me", keys + ANY_GAME + A + patches), &package), "");
+    EXPECT_EQ(package.remarks.size(), 20u);
+    EXPECT_EQ(package.patches.size(), 1001u);
+    EXPECT_EQ(reason_of(manifest("me", ANY_GAME + features)), "more than 1000 entries in feature");
 }
 
 TEST(Manifest, OrdersVersions) {
