@@ -126,7 +126,7 @@ struct {
     std::unique_ptr<Run> run;  // the last one; null: none yet
     int last_exit = -1;
     uint32_t runs = 0, failures = 0, rescans = 0, failed_libraries = 0;
-    uint32_t failures_in_a_row = 0;
+    uint32_t failures_in_a_row = 0, idle_in_a_row = 0;
     std::chrono::steady_clock::time_point retry_at;
     bool warned = false;
     char degraded[600] = "";  // the crash report reads it, too
@@ -249,6 +249,7 @@ void autocompile_poll_main() {
         autocompile_note_failure();
     } else {
         s.failures_in_a_row = 0;
+        s.idle_in_a_row = result.ok ? 0 : s.idle_in_a_row + 1;
         s.retry_at = {};
     }
 }
@@ -301,6 +302,10 @@ int autocompile_busy() {
 
 int autocompile_has_failed() {
     return s.failures_in_a_row != 0;
+}
+
+uint32_t autocompile_idle_runs() {
+    return s.idle_in_a_row;
 }
 
 void autocompile_shutdown() {

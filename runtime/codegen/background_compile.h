@@ -17,7 +17,8 @@ typedef struct CodeProvider {
 
 const CodeProvider* code_provider_active(void);
 int autocompile_busy(void);
-int autocompile_has_failed(void);  // the last run; what it was given is still to be compiled
+int autocompile_has_failed(void);      // the last run; what it was given is still to be compiled
+uint32_t autocompile_idle_runs(void);  // the last ones in a row that had nothing to compile
 void autocompile_shutdown(void);
 
 // Why nothing becomes native for the rest of this run; null: all is well.

@@ -244,6 +244,7 @@ constexpr uint64_t SAMPLE_FRAMES = 120, SAMPLE_MS = 2000;
 constexpr uint64_t PAUSE_FRAMES = 300, PAUSE_MS = 5000;               // between captures
 constexpr uint64_t MUCH_DISPATCHED = 128, MUCH_INTERPRETED = 100000;  // in one sample
 constexpr uint32_t MOST_PATIENCE = 128;
+constexpr uint32_t PATIENT_RUNS = 16;  // with nothing to compile, before captures become rare
 constexpr int MOST_DEFERRALS = 2;  // samples for which a disc that is being read puts a capture off
 
 enum Gate { NONE, WRITE_JOIN, WRITE_RETRY, PROVIDER_PENDING, DISABLED, INTERVAL };
@@ -393,7 +394,13 @@ void capture_under_pressure(uint64_t now) {
         return;
     }
     s.deferrals = 0;
-    pause_captures(1);
+    if (overlay_loader_is_full()) {
+        s.enabled = false;
+        std::puts("tessarune: this game writes ever new code; no more of it is compiled");
+        return;
+    }
+    const uint32_t idle = autocompile_idle_runs();
+    pause_captures(1u << (std::clamp(idle, PATIENT_RUNS, PATIENT_RUNS + 7) - PATIENT_RUNS));
     if (autocap_write_start()) {
         executed_code_reset();
     }

@@ -142,6 +142,9 @@ uint32_t overlay_loader_last_crc() {
 int overlay_loader_registered_count() {
     return g_overlays.count.valid_candidates;
 }
+int overlay_loader_is_full() {
+    return g_overlays.cache.size() >= MAX_OVERLAY_LIBRARIES;
+}
 uint64_t overlay_loader_gen_fastpath() {
     return g_overlays.count.fast_hits;
 }

@@ -89,6 +89,7 @@ void overlay_loader_set_load_freeze(int frozen);
 int overlay_loader_load_frozen(void);
 void overlay_loader_clear_lazy_miss(void);
 int overlay_loader_registered_count(void);  // functions whose code is in RAM
+int overlay_loader_is_full(void);           // more libraries would not be used
 
 // For a service that delivers single libraries: opens one that lies in the cache; null: it is not
 // taken. A prepared one is committed (returns the functions that it brought, 0: none, -1: they were

@@ -8,8 +8,8 @@
 //     }
 //
 // Every C++ file under `mods/` beside `runtime/` becomes part of the program. Nothing of a plugin
-// runs while no enabled feature names it; `--audit-mod-plugins FOLDER...` tells which registered
-// plugins no package names. tests/mods/example_plugins.cpp shows two whole ones.
+// runs while no enabled feature names it; `./play --audit-mod-plugins FOLDER...` tells which
+// registered plugins no package names. tests/mods/example_plugins.cpp shows two whole ones.
 //
 // Functions return 1, or 0 when they refused; what they were to fill is then 0 or empty. Guest
 // addresses may lie in any segment. Everything runs on the emulation thread, and guest code may be

@@ -17,6 +17,7 @@ SEEN_FILE = "captures.seen"
 WORK_PREFIX = ".compiling-"
 FORGOTTEN_SECONDS = 3600  # a run that left its files behind was killed
 MOST_VERSIONS = 256  # of one page; more overlays than any game loads to one place
+MOST_LIBRARIES = 4096  # the program uses no more
 
 
 def codegen_words(include):
@@ -89,6 +90,9 @@ class LibraryFolder:
                 if all(ram.crc(record.ranges) in (None, record.crc) for record in records):
                     known.update(record.key() for record in records)
         return known
+
+    def is_full(self):
+        return sum(1 for segment in SEGMENT_FOLDERS for _ in self._libraries(segment)) >= MOST_LIBRARIES
 
     def restless_pages(self, segment):
         """Pages whose code is another one every time, because the game writes it while it runs."""

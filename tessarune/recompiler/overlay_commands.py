@@ -65,6 +65,9 @@ class Run:
 
     def compile_captures(self, latest):
         """The latest capture, then those that no run has seen yet, the newest first."""
+        if self.folder.is_full():
+            print("this game writes ever new code; no more of it is compiled")
+            return
         seen = self.folder.seen_captures()
         started = monotonic()
         for path in [latest, *history(latest, seen)]:

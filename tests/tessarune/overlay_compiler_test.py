@@ -100,6 +100,13 @@ class OverlayCompiler(unittest.TestCase):
         self.assertEqual(self.compile(capture({0: [JR_RA, NOP]})), [2, 0, 0])
         self.assertEqual(self.entries(), [[0], [0x200]])
 
+    def test_a_game_that_writes_ever_new_code_fills_no_disk(self):
+        self.compile(capture({0: [JR_RA, NOP]}))
+        folder = next(self.folder.glob("cache/GAME/gcc/*/cg*"))
+        for number in range(4096):
+            (folder / f"00200000_{number:08X}.so").touch()
+        self.assertEqual(self.compile(capture({0x100: [JR_RA, NOP]})), [0, 0, 0])
+
     def test_a_failing_compiler_leaves_nothing_behind_and_loses_nothing(self):
         text = capture({0: [JR_RA, NOP]})
         self.assertEqual(self.compile(text, "--gcc", "/bin/false"), [0, 1, 0])
