@@ -27,9 +27,10 @@
 // The language is chosen in the launcher under Sound, among those that game.toml lists, or with
 // `language = "de"` under [localization] of settings.toml; PSX_LANG=de holds for one run.
 //
-// PSX_XLATE_CAPTURE=1 tools/inspect collects the Japanese texts that the game uses, and
-// tools/ask.py xlate sub=todo lists those without a translation: `hex` is the beginning of src_hex,
-// `len` the length in bytes.
+// A Japanese game's texts are collected while it runs under PSX_XLATE_CAPTURE=1 tools/inspect;
+// tools/ask.py xlate sub=todo lists those without a translation, and data that looks like one. `hex`
+// is src_hex, of long texts (`len` bytes) the beginning. Other texts stand in the game's files as
+// they read.
 #pragma once
 
 #include <cstdint>
