@@ -35,8 +35,10 @@ struct State {
     bool behind = false;        // the game is late, and more sound would only pile up
     uint64_t underruns = 0;     // in the last frame
     bool hurried = false;       // the last frame did not keep the pace
-    int late_frames = 0;        // so many in a row found too much sound waiting
-    int silent_frames = 0;      // so many in a row found no device
+    int calm_frames = 0;        // so many in a row did, before the game last hurried
+    bool hurries_often = false;
+    int late_frames = 0;    // so many in a row found too much sound waiting
+    int silent_frames = 0;  // so many in a row found no device
 } state;
 
 void fade_in(int reason) {
@@ -103,9 +105,14 @@ bool is_behind(bool sink_wanted, double late) {
 }
 
 // A game that hurried has filled the ring, and so has a device that stood still for a moment. Their
-// sound would stay late for half a minute, until the playing rate has made up for that.
+// sound would stay late for half a minute, until the playing rate has made up for that. But where a
+// machine is too slow and hurries after every picture, all of it is needed until the next one.
 void drop_late_sound(bool hurries) {
-    const bool hurry_ends = std::exchange(state.hurried, hurries) && !hurries;
+    constexpr int OFTEN = 60;  // frames
+    const bool hurried = std::exchange(state.hurried, hurries);
+    state.hurries_often = hurries && !hurried ? state.calm_frames < OFTEN : state.hurries_often;
+    state.calm_frames = hurries ? 0 : std::min(state.calm_frames + 1, OFTEN);
+    const bool hurry_ends = hurried && !hurries && !state.hurries_often;
     if (hurries || audio_legacy_mode() || !sdl_audio_buf.ring) {
         state.late_frames = 0;
         return;

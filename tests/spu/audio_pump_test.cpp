@@ -154,6 +154,17 @@ TEST_F(AudioPump, SoundIsOnTimeSoonAfterAHitch) {
         play_frames(60, true, frames_late / 10);
         EXPECT_LT(rab_fill_ms(&sdl_audio_buf), 50) << frames_late;
     }
+    // Nor is anything left out where the game stands still and catches up again and again.
+    std::vector<int16_t> of_eight_frames(2 * 8 * 735);
+    uint64_t left_out = 0;
+    for (int picture = 0; picture < 20; ++picture) {
+        play_frames(7, false, 3);
+        play_frames(1, false, 0);
+        rab_pull(&sdl_audio_buf, of_eight_frames.data(), 8 * 735);
+        left_out = picture == 0 ? sdl_audio_buf.stats.overflow_frames : left_out;
+    }
+    EXPECT_EQ(sdl_audio_buf.stats.overflow_frames, left_out);
+
     // Where the sound leads the pace, nothing is left out for long, either.
     psx_audio_sync_set_enabled(1);
     std::vector<int16_t> silence(2 * 44100);
