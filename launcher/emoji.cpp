@@ -5,7 +5,6 @@
 #include FT_FREETYPE_H
 
 #include <algorithm>
-#include <cmath>
 #include <span>
 
 #include "support/environment.h"

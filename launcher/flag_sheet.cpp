@@ -1,7 +1,6 @@
 // The part of emoji.h that draws flags: fonts differ in which they have, and some have none.
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "launcher/emoji.h"
 #include "support/ascii.h"

@@ -1,7 +1,5 @@
 #include "launcher/system_profiles.h"
 
-#include <iterator>
-
 #include "support/ascii.h"
 
 namespace {

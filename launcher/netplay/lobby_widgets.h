@@ -2,8 +2,6 @@
 // ImGui label, a format or an id. Window thread.
 #pragma once
 
-#include <functional>
-
 #include "launcher/netplay/lobby_host.h"
 #include "launcher/screens/widgets.h"
 

@@ -3,9 +3,6 @@
 #include <fmt/format.h>
 #include <imgui.h>
 
-#include <algorithm>
-#include <cmath>
-
 #include "launcher/netplay/lobby_actions.h"
 #include "launcher/netplay/lobby_widgets.h"
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <stdexcept>
 
 #include "cdrom/disc_image.h"
 #include "mods/manifest_values.h"

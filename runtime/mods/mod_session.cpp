@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 
 #include "cdrom/disc_content.h"
 #include "core/memory/address_map.h"

@@ -1,7 +1,6 @@
 // Files and folders that features need: where they are, and the media preparers that make them.
 #include <algorithm>
 #include <ranges>
-#include <stdexcept>
 
 #include "debug/host_spans.h"
 #include "mods/manifest_values.h"

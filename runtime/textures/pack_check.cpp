@@ -1,6 +1,5 @@
 // Tells a player whether a folder is a complete texture pack for his game, before it is used.
 #include <algorithm>
-#include <stdexcept>
 
 #include "support/ascii.h"
 #include "support/c_results.h"

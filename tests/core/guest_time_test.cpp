@@ -7,7 +7,6 @@
 #include "core/time/instruction_cache.h"
 #include "core/time/load_timing.h"
 #include "core/time/unit_latency.h"
-#include "gpu/vblank.h"
 
 namespace {
 

@@ -18,7 +18,6 @@
 #include "core/memory/memory_bus.h"
 #include "input/card_files.h"
 #include "input/pad_profiles.h"
-#include "input/psx_keybinds.h"
 #include "launcher/launcher_binds.h"
 #include "mods/package_fixture.h"
 #include "settings/folders.h"

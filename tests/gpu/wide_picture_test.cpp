@@ -20,7 +20,6 @@
 #include "enhance/widescreen_sites.h"
 #include "enhance/widescreen_state.h"
 #include "frontend/frame_records.h"
-#include "frontend/frame_step.h"
 #include "gpu/draw_command.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_registers.h"

@@ -5,9 +5,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
-#include <functional>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "mods/manifest_values.h"

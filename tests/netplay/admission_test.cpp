@@ -9,7 +9,6 @@
 #include "frontend/matches/presentation.h"
 #include "frontend/matches/session_control.h"
 #include "input/gamepad_ports.h"
-#include "support/c_results.h"
 
 namespace {
 

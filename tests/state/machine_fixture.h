@@ -4,7 +4,6 @@
 #include <random>
 
 #include "core/console_fixture.h"
-#include "spu/spu_mixer.h"
 #include "state/state_digest.h"
 #include "state/state_file.h"
 

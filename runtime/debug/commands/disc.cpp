@@ -1,8 +1,6 @@
 // Discs: which one is in, changing it, and how fast it loads.
 #include "cdrom/disc_roster.h"
 
-#include <vector>
-
 #include "cdrom/cdrom_ports.h"
 #include "cdrom/cdrom_speed.h"
 #include "cdrom/cdrom_trace.h"

@@ -1,6 +1,5 @@
 // The frame counter, and what is kept of past frames.
 #include <algorithm>
-#include <cstring>
 
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"

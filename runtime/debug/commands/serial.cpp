@@ -3,7 +3,6 @@
 
 #include <map>
 
-#include "core/memory/memory_bus.h"
 #include "debug/commands/command.h"
 #include "input/pad_protocol.h"
 #include "state/state_fields.h"
