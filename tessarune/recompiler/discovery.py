@@ -8,7 +8,7 @@ trial and dropped whole when they turn out to be data.
 """
 
 from .jump_tables import find_jump_table
-from .mips import Kind, decode
+from .mips import Kind, arrives_late, decode
 
 
 PADDING = "only padding follows"
@@ -94,6 +94,14 @@ class Discovery:
             calls = trace.calls if self.only_calls is None else trace.calls & self.only_calls
             pending.extend(sorted(calls - self.entries, reverse=True))
         return accepted
+
+    def leave_late_loads(self):
+        """Leaves loads to the interpreter whose value arrives in the next block only: translated blocks
+        know nothing of each other."""
+        for leader in self.leaders if self.is_interpreted else ():
+            load, following = self.code.get(leader - 4), self.code.get(leader)
+            if load and following and arrives_late(load, following) and leader - 4 not in self.leaders:
+                del self.code[leader - 4]
 
     def _trace(self, trace, root, guess):
         """Follows the code from `root` to all its ends; a guess only as far as it may be one."""

@@ -11,7 +11,7 @@ where a block is entered other than from its own loop, and after a check that wa
 """
 
 from .loops import find_loops
-from .mips import LO, RA, Kind
+from .mips import LO, RA, Kind, arrives_late
 from .records import find_records
 from .timing import InstructionTime, time_instructions
 
@@ -58,14 +58,7 @@ _STORES = {"sw": "word", "sh": "half", "sb": "byte"}
 _ALIGNMENT = {"lw": 3, "sw": 3, "lh": 1, "lhu": 1, "sh": 1}
 _MULTIPLY = {"mult", "multu", "div", "divu"}
 _RESULTS = {"mfhi", "mflo"}
-_COPROCESSOR_READS = {"mfc0", "mfc2", "cfc2"}
 _MOST_AWAITED = 5  # cycles after which every product still takes more than one
-
-
-def _sees(instruction):
-    """Registers of which an instruction gets the value before a load right behind which it stands. The
-    second half of an unaligned load merges with what the first half is still loading."""
-    return 1 << instruction.rs if instruction.name in ("lwl", "lwr") else instruction.reads
 
 
 def _with_slot(block):
@@ -536,15 +529,14 @@ class _FunctionEmitter:
     def _emit_plain(self, items, after=None):
         """Instructions without transfer of control, in order; `after` is the one behind them.
         Returns the register and the C name of a value that `after` must not see yet: what is loaded,
-        also from a coprocessor, reaches its register one instruction late. Where that one begins
-        another block, or its load stands in a delay slot, it is there at once."""
+        also from a coprocessor, reaches its register one instruction late. After a delay slot it is
+        there at once."""
         late = None
         for position, (address, instruction) in enumerate(items):
             following = items[position + 1][1] if position + 1 < len(items) else after
             self._begin(address)
             arriving, late = late, None
-            if (following and (instruction.kind == Kind.LOAD or instruction.name in _COPROCESSOR_READS)
-                    and instruction.writes & _sees(following)):
+            if following and arrives_late(instruction, following):
                 late = (instruction.rt, f"late_{address:08X}")
             self.late_result = late
             self._emit_instruction(address, instruction, following)

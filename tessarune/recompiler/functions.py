@@ -76,6 +76,7 @@ class Function:
 
 def divide(discovery, space):
     """All functions in ascending order."""
+    discovery.leave_late_loads()
     entries, joined = _settle_entries(discovery, _complete_entries(discovery, space))
     functions = []
     for position, entry in enumerate(entries):

@@ -137,6 +137,15 @@ def _mask(fields, letters):
     return mask & ~1
 
 
+def arrives_late(load, following):
+    """Whether the instruction behind a load, or behind a move from a coprocessor, still gets the old
+    value of its register. The second half of an unaligned load merges with what the first half loads."""
+    if load.kind != Kind.LOAD and load.name not in ("mfc0", "mfc2", "cfc2"):
+        return False
+    seen = 1 << following.rs if following.name in ("lwl", "lwr") else following.reads
+    return load.writes & seen != 0
+
+
 def built_addresses(words):
     """What pairs of instructions build: the upper half in one, the lower half in a later one."""
     found = set()

@@ -142,6 +142,12 @@ void log_transfer(const CPUState* cpu, uint32_t pc) {
                             .frame = parity_host_frame()};
 }
 
+bool load_is_under_way() {
+    DirtyRamLoadDelay delay;
+    dirty_ram_ld_delay_save(&delay);
+    return delay.active != 0;
+}
+
 // --- Interrupts ---
 
 // At the beginning of a dispatch. True when an exception was entered: cpu->pc is elsewhere.
@@ -457,6 +463,11 @@ class Run {
         if (page_is_ours_ && next >> CODE_PAGE_SHIFT == page_ && next != return_pc_) {
             return true;
         }
+        if (from_text_ && next != return_pc_ &&
+            load_is_under_way()) {  // compiled code would lose it
+            enter_page(next);
+            return true;
+        }
         if (from_text_ && psx_game_is_function_entry(next) && enter_compiled(cpu_, next)) {
             end = RunEnd::HANDED_OVER;
             return false;
@@ -483,11 +494,9 @@ class Run {
 
     // The kernel's own code begins again behind a place that the game patched.
     bool kernel_patch_ends_at(uint32_t pc) const {
-        DirtyRamLoadDelay delay;
-        dirty_ram_ld_delay_save(&delay);
         uint32_t phys = psx_place_of(pc);
-        return !delay.active && phys < PSX_KERNEL_RAM_END && psx_kernel_patch_range_ends_at(phys) &&
-               psx_kernel_bless_dispatchable(phys);
+        return !load_is_under_way() && phys < PSX_KERNEL_RAM_END &&
+               psx_kernel_patch_range_ends_at(phys) && psx_kernel_bless_dispatchable(phys);
     }
 
     CPUState* const cpu_;

@@ -71,7 +71,7 @@ bool test_cpu(void) {
     EXPECT_EQUAL(shifted, 0xC0000000);  // only five bits of the distance count
 
     uint32_t words[4] = {100, 0, 77, 4000};
-    EXPECT_EQUAL(see_late_loads(words), 54321);
+    EXPECT_EQUAL(see_late_loads(words), 654321);
 
     // The scratchpad is memory like any other.
     volatile uint32_t* scratchpad = (volatile uint32_t*)0x1F800000;

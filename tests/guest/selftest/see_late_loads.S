@@ -1,7 +1,7 @@
 # uint32_t see_late_loads(uint32_t words[4])
 #
 # Hand-written code may use what a register held before a load: the value arrives one instruction
-# later. Each digit of the result is what one kind of instruction saw: 54321.
+# later. Each digit of the result is what one kind of instruction saw: 654321.
 
     .set noreorder
 
@@ -34,6 +34,12 @@ see_late_loads:
     li    $t0, 50000
     mfc0  $t0, $12
     addu  $v0, $v0, $t0
+
+    li    $t0, 600000
+    lw    $t0, 0($a0)
+2:  addu  $v0, $v0, $t0             # begins a block of its own
+    bgtz  $zero, 2b
+    nop
     jr    $ra
     nop
     .size see_late_loads, . - see_late_loads
