@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <utility>
+
 #include "frontend/picture/dynres_control.h"
 
 namespace {
@@ -10,12 +13,21 @@ struct Machine {
     double fixed, pixels;  // shares of a frame's period; the second at level 8
     double now = 0;
 
+    // While the game is late, up to so many pictures in a row are left out. The card draws them all
+    // the same, and the next one that is shown waits for that.
+    int most_left_out = 0;
+    double late = 0, undrawn = 0;
+    int left_out = 0;
+
     void run(double seconds) {
         constexpr double PERIOD = 1 / 60.0;
         for (const double end = now + seconds; now < end;) {
             const double level = controller.level();
-            const double busy = PERIOD * (fixed + pixels * level * level / 64);
-            const double interval = std::max(PERIOD, busy);
+            undrawn += PERIOD * pixels * level * level / 64;
+            left_out = late > PERIOD && left_out < most_left_out ? left_out + 1 : 0;
+            const double busy = PERIOD * fixed + (left_out ? 0 : std::exchange(undrawn, 0));
+            const double interval = std::max(most_left_out ? PERIOD - late : PERIOD, busy);
+            late = std::clamp(late + interval - PERIOD, 0.0, 12 * PERIOD);
             now += interval;
             controller.sample({PERIOD, interval, busy, false}, now);
         }
@@ -56,6 +68,16 @@ TEST(DynamicResolution, FollowsTheLoadDownAndUp) {
     machine.pixels = 0.3;
     machine.run(60);
     EXPECT_EQ(machine.controller.level(), 8);
+
+    for (const double pixels : {1.5, 3.0, 6.0}) {
+        Machine leaves_out = {.fixed = 0.2, .pixels = pixels, .most_left_out = 5};
+        leaves_out.run(20);
+        const int level = leaves_out.controller.level();
+        EXPECT_LT(0.2 + pixels * level * level / 64, 0.95) << pixels;
+        leaves_out.pixels = 0.3;
+        leaves_out.run(60);
+        EXPECT_EQ(leaves_out.controller.level(), 8);
+    }
 
     Machine crawling = {.fixed = 0.2, .pixels = 10};
     crawling.run(20);

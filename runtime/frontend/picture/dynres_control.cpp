@@ -45,6 +45,13 @@ bool DynresLevels::passes_over(double period, bool discontinuity, bool measured,
     return discontinuity || held;
 }
 
+// Those of a picture that is too heavy need not follow each other: the pictures between them are
+// left out, which takes no time.
+bool DynresLevels::is_hitch(double now) {
+    constexpr double HITCHES_APART_S = 3;
+    return now - std::exchange(last_gap_at_, now) >= HITCHES_APART_S;
+}
+
 int DynresLevels::force(int level) {
     forced_ = level > 0 ? std::clamp(level, floor_, ceiling_) : 0;
     level_ = forced_ ? forced_ : level_;
@@ -142,14 +149,11 @@ int DynresController::sample(const DynresSample& sample, double now) {
     if (passes_over(sample.period, sample.discontinuity, open_.samples > 0, now)) {
         return level_;
     }
-    // A single frame like that is a hitch. Where they go on, the picture is that heavy.
-    const bool is_long = sample.interval > sample.period * p_.gap_factor;
-    if (is_long && !std::exchange(was_long_, true)) {
+    if (sample.interval > sample.period * p_.gap_factor && is_hitch(now)) {
         hold(now, p_.gap_hold_s);
         explain("gap", now);
         return level_;
     }
-    was_long_ = is_long;
     const double busy = std::max(sample.busy, 0.0);
     if (up_armed_ && level_ < ceiling_ && sample.period - busy >= step_cost_) {
         step_up(now);
@@ -287,7 +291,7 @@ int DynrtController::sample(const DynrtSample& sample, double now) {
         return level_;
     }
     const double blocked = std::max(sample.blocked, 0.0);
-    if (sample.interval - blocked > sample.period * p_.gap_factor) {
+    if (sample.interval - blocked > sample.period * p_.gap_factor && is_hitch(now)) {
         hold(now, p_.gap_hold_s);
         explain("gap", now);
         return level_;

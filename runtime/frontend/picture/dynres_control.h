@@ -56,6 +56,9 @@ class DynresLevels {
     // Whether a frame says nothing.
     bool passes_over(double period, bool discontinuity, bool measured, double now);
 
+    // Whether a frame that took so very long did so by chance, and says nothing.
+    bool is_hitch(double now);
+
     double predict(double load, int from, int to) const;
     void explain(const char* reason, double now);
 
@@ -89,6 +92,7 @@ class DynresLevels {
     };
 
     DynresStepParams step_;
+    double last_gap_at_ = -1e9;
     double share_ = 0;  // of the load that grows with the number of pixels
     std::array<Level, DYNRES_LEVELS> levels_;
     double down_block_s_ = 0, last_weak_step_at_ = -1e9;
@@ -156,7 +160,6 @@ class DynresController : public DynresLevels {
         int samples = 0, late = 0;
     } open_;
     Window last_;
-    bool was_long_ = false;  // the last frame that counted
     double previous_load_ = -1;
     double headroom_s_ = 0;
     bool up_armed_ = false;

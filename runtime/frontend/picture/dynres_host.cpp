@@ -36,8 +36,11 @@ constexpr double USUAL_HOLD_S = 1, SETTLE_HOLD_S = 2, ENTRY_HOLD_S = 5;
 constexpr double MOST_HELD_WITH_THREAD_S = 0.5;  // where a heavy scene may begin
 constexpr double FRAME_GENERATION_HOLD_S = 0.25;
 
+// Frames are compared when their pictures are ready: how long the display then takes to accept one
+// varies by up to a refresh, without anybody being late.
 struct Clock {
     uint64_t ticks = 0, paced_ticks = 0;
+    uint64_t swap_ticks = 0;  // that the display took for this picture, after `ticks`
     GlHostLedger ledger = {};
     GlRenderCosts costs = {};  // of the render thread
     uint64_t blocked_ns = 0;   // that the emulation waited for it
@@ -141,27 +144,31 @@ void begin_controllers(int floor, int ceiling, int level) {
 
 // ---- Each frame -------------------------------------------------------------------------------
 
-Clock read_clock() {
+Clock read_clock(const Clock& before) {
     const RenderThreadStats thread = rt_get_stats();
     Clock clock = {.ticks = SDL_GetPerformanceCounter(),
                    .paced_ticks = g_frame_pacer.waited,
                    .blocked_ns = thread.frame_limit_wait_ns + thread.ring_full_wait_ns};
     gl_renderer_host_ledger(&clock.ledger);
+    if (!s.with_thread && before.ticks) {
+        clock.swap_ticks = clock.ledger.swap_ticks - before.ledger.swap_ticks;
+        clock.ticks -= clock.swap_ticks;
+    }
     gl_renderer_render_thread_costs(&clock.costs);
     gl_renderer_frame_gen_costs(nullptr, nullptr, &clock.generated_ns);
     return clock;
 }
 
 // What is left of a frame's time when all waiting is taken away, and all that is only done because
-// there was time for it.
+// there was time for it. In a late frame the swap has waited for the card, not for the display.
 double busy_time(const Clock& before, const Clock& clock, double period) {
     const GlHostLedger &from = before.ledger, &to = clock.ledger;
     const uint64_t interval = clock.ticks - before.ticks;
     const uint64_t waited = to.wait_ticks - from.wait_ticks;
-    uint64_t idle = waited + (to.swap_ticks - from.swap_ticks) +
-                    (clock.paced_ticks - before.paced_ticks) + std::exchange(s.step_ticks, 0);
+    uint64_t idle =
+        waited + (clock.paced_ticks - before.paced_ticks) + std::exchange(s.step_ticks, 0);
     if (waited || seconds(interval) <= period * DynresParams().late_factor) {
-        idle += to.pass_ticks - from.pass_ticks;
+        idle += before.swap_ticks + to.pass_ticks - from.pass_ticks;
     }
     if (const uint64_t shown = to.betweens - from.betweens; shown > 1) {
         idle += (to.between_ticks - from.between_ticks) * (shown - 1) / shown;
@@ -364,7 +371,7 @@ void dynres_step() {
     if (!s.enabled) {
         return;
     }
-    const Clock clock = read_clock(), before = std::exchange(s.before, clock);
+    const Clock clock = read_clock(s.before), before = std::exchange(s.before, clock);
     if (!before.ticks) {
         return;
     }
