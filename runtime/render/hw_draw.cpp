@@ -13,6 +13,7 @@
 #include "render/hw_replacements.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
+#include "settings/settings.h"
 
 HwDrawState hw_drawing;
 HwDrawOptions hw_options;
@@ -288,6 +289,17 @@ void hw_set_options(const HwDrawOptions& options) {
         hw_batch_flush();
         hw_options = options;
     }
+}
+
+void hw_follow_settings() {
+    const auto& video = g_settings.video;
+    const bool dithers = video.dithering == 1 || video.dithering == 2;
+    hw_set_options(
+        {.dithering = dithers ? video.dithering : 0, .accurate_blending = video.accurate_blending});
+    hw_set_depth_options({.sorts = video.pgxp_depth_buffer,
+                          .new_scene = float(video.pgxp_depth_threshold),
+                          .colors_in_space = video.pgxp_color_correction,
+                          .seams = std::clamp(video.pgxp_seam, 0, int32_t(SEAMS_WIDE))});
 }
 
 void hw_draw(const DrawCommand& command) {

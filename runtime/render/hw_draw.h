@@ -39,6 +39,10 @@ extern HwDrawOptions hw_options;
 
 void hw_set_options(const HwDrawOptions& options);  // what was drawn before keeps the old ones
 
+// Takes over what the settings say of drawing, sorting and shading. For the renderers' own
+// `follow_settings`; emulation thread.
+void hw_follow_settings();
+
 void hw_set_draw_area(const PixelRect& area);  // inclusive
 void hw_confine_drawing(const PixelRect& to);  // for a render pass; the whole VRAM ends that
 

@@ -43,6 +43,8 @@
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_state.h"
 #include "render/gl/gl_wide.h"
+#include "render/hw_depth.h"
+#include "render/hw_draw.h"
 #include "render/hw_vram.h"
 #include "render/pass_hooks.h"
 #include "render/render_thread.h"
@@ -72,7 +74,7 @@ class OpenGl : public testing::Test {
         SDL_GL_DestroyContext(context);
         gr_set_backend(RENDERER_OPENGL);
         gpu_init();
-        gl_renderer_set_dithering(0);  // the software renderer has none
+        hw_set_options({.dithering = 0});  // the software renderer has none
         gl_renderer_set_display_aspect(4, 3);
     }
 
@@ -123,7 +125,7 @@ TEST_F(OpenGl, SurfacesInSpaceHideWhatLiesBehindThem) {
     constexpr uint32_t red = 0xF8, green = 0xF800, blue = 0xF80000;
     const auto seen = [] { return draw_color24(gr_vram_read(10, 10)); };
     for (const bool sorts : {false, true}) {
-        gl_renderer_set_pgxp_depth(sorts);
+        hw_set_depth_options({.sorts = sorts});
         draw(2000, red);
         draw(3000, green);
         EXPECT_EQ(seen(), sorts ? red : green);
@@ -136,7 +138,7 @@ TEST_F(OpenGl, SurfacesInSpaceHideWhatLiesBehindThem) {
         draw(9000, green);
         EXPECT_EQ(seen(), green) << "another scene begins";
     }
-    gl_renderer_set_pgxp_depth(0);
+    hw_set_depth_options({});
 }
 
 // The sheet reads what it drew, uploads between commands and changes every state.

@@ -32,9 +32,11 @@
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_present.h"
+#include "render/hw_draw.h"
 #include "render/vulkan/vk_context.h"
 #include "render/vulkan/vk_present.h"
 #include "render/vulkan/vk_state.h"
+#include "settings/settings.h"
 #include "state/state_digest.h"
 #include "state/state_sections.h"
 
@@ -62,7 +64,7 @@ class Hardware : public testing::TestWithParam<int> {
         }
         gr_set_backend(renderer_);
         gpu_init();
-        gl_renderer_set_dithering(0);  // the software renderer has none
+        hw_set_options({.dithering = 0});  // the software renderer has none
         testing::internal::CaptureStdout();
     }
 
@@ -256,6 +258,38 @@ TEST_P(Hardware, FinePicturesAreTheSameWithBoth) {
         }
     }
     EXPECT_EQ(different, 0);
+}
+
+TEST_P(Hardware, ObeysWhatThePlayerChose) {
+    constexpr int scale = 2, size = 32;
+    START(scale);
+    send({0xE3000000, 0xE4000000 | 1023 | 511 << 10, 0xE1000000 | 1 << 9});
+    const auto drawn = [] {
+        gr_renderer().follow_settings();
+        DrawVertex corners[3] = {{0, 0}, {2 * size, 0}, {0, 2 * size}};
+        for (int i = 0; i < 3; ++i) {
+            corners[i].precise_x = corners[i].x << 16;
+            corners[i].precise_y = corners[i].y << 16;
+            corners[i].color = uint32_t(0x5070 + i * 0x404040);
+            corners[i].depth = float(2000 + i * 3000);
+        }
+        gr_draw(triangle(corners, DRAW_SHADED | DRAW_PRECISE | DRAW_DEPTH));
+        std::vector<uint32_t> pixels(size * size * scale * scale);
+        gr_render_display_hires(pixels.data(), size * scale * 4, 0, 0, size, size);
+        return pixels;
+    };
+    const TessaruneV4::Settings usual = g_settings;
+    const std::vector<uint32_t> as_usual = drawn();
+    g_settings.video.dithering = 0;
+    EXPECT_NE(drawn(), as_usual) << "dithering";
+    g_settings = usual;
+    g_settings.video.accurate_blending = false;
+    EXPECT_NE(drawn(), as_usual) << "accurate_blending";
+    g_settings = usual;
+    g_settings.video.pgxp_color_correction = true;
+    EXPECT_NE(drawn(), as_usual) << "pgxp_color_correction";
+    g_settings = usual;
+    EXPECT_EQ(drawn(), as_usual);
 }
 
 TEST_P(Hardware, TheFinePictureCanBeReadAcrossVramsEdges) {

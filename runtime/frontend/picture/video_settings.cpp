@@ -291,15 +291,10 @@ int psx_video_resolution_info(int* resolution, int* reference_lines, int* scale,
 }
 
 void psx_video_set_scanlines(bool on, float strength) {
-    auto& player = g_settings_sources.player.video;
-    player.scanlines = on;
     if (strength >= 0 && strength <= 1) {
-        player.scanline_strength = strength;
+        psx_video_choose(&VideoChoices::scanline_strength, strength);
     }
-    // The player has the last word, even over a mod that draws them.
-    g_settings_sources.mods.video.scanlines.reset();
-    settings_compute();
-    gr_renderer().follow_settings();
+    psx_video_choose(&VideoChoices::scanlines, on);
 }
 bool psx_video_get_scanlines(float* strength) {
     *strength = float(g_settings.video.scanline_strength);

@@ -3,10 +3,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "settings/menu_records.h"
+#include "settings/settings.h"
 #include "support/c_linkage.h"
 
 // What shows the picture, and in which shape.
@@ -73,3 +76,21 @@ void host_look_apply_live(void);
 int host_resolution_apply_live(void);  // 0 when it failed
 
 PSX_C_END
+
+// ---- Chosen while the game runs ----
+
+using VideoChoices = decltype(TessaruneV4::SettingsLayer::video);
+
+// How the picture looks for the rest of the run. Whoever changes it now has the last word, even
+// over mods and PSX_ variables.
+template <typename Type>
+void psx_video_choose(std::optional<Type> VideoChoices::*setting,
+                      std::type_identity_t<Type> value) {
+    TessaruneV4::SettingsSources& sources = g_settings_sources;
+    sources.player.video.*setting = value;
+    for (auto* later : {&sources.command_line, &sources.mods, &sources.environment}) {
+        (later->video.*setting).reset();
+    }
+    settings_compute();
+    host_look_apply_live();
+}

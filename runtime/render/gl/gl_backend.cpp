@@ -85,13 +85,8 @@ void follow_post_shader(const std::string& path) {
 
 void follow_settings() {
     const auto& video = g_settings.video;
-    gl_renderer_set_pgxp_depth(video.pgxp_depth_buffer);
-    gl_renderer_set_pgxp_color_perspective(video.pgxp_color_correction);
-    gl_renderer_set_pgxp_seam(video.pgxp_seam);
-    gl_renderer_set_pgxp_depth_threshold(float(video.pgxp_depth_threshold));
+    hw_follow_settings();
     gl_renderer_set_texture_lod(video.texture_lod, video.anisotropic_filtering);
-    gl_renderer_set_accurate_blending(video.accurate_blending);
-    gl_renderer_set_dithering(video.dithering);
 
     gl_renderer_set_display_aspect(video.aspect_ratio.width, video.aspect_ratio.height);
     gl_renderer_set_fmv_filter(video.fmv_filter);
@@ -289,13 +284,6 @@ void change_option(T GlPictureOptions::*option, T value) {
     change_options(options);
 }
 
-template <typename T>
-void set_depth_option(T HwDepthOptions::*option, T value) {
-    HwDepthOptions options = hw_depth_options;
-    options.*option = value;
-    hw_set_depth_options(options);
-}
-
 }  // namespace
 
 void gl_renderer_set_cpu_auth_dual(int on) {
@@ -316,15 +304,6 @@ int gl_renderer_texture_lod() {
 }
 int gl_renderer_anisotropy() {
     return gl_draw_options().anisotropy;
-}
-
-void gl_renderer_set_accurate_blending(int on) {
-    hw_set_options({.dithering = hw_options.dithering, .accurate_blending = on != 0});
-}
-
-void gl_renderer_set_dithering(int mode) {
-    hw_set_options({.dithering = mode == 1 || mode == 2 ? mode : 0,
-                    .accurate_blending = hw_options.accurate_blending});
 }
 
 void gl_renderer_set_texture_lod(int on, int anisotropy) {
@@ -395,18 +374,6 @@ bool gl_renderer_fit_wide_aspect(int columns, int* aspect_width, int* aspect_hei
     return true;
 }
 
-void gl_renderer_set_pgxp_depth(int on) {
-    set_depth_option(&HwDepthOptions::sorts, on != 0);
-}
 int gl_renderer_get_pgxp_depth() {
     return hw_depth_options.sorts;
-}
-void gl_renderer_set_pgxp_depth_threshold(float threshold) {
-    set_depth_option(&HwDepthOptions::new_scene, threshold);
-}
-void gl_renderer_set_pgxp_color_perspective(int on) {
-    set_depth_option(&HwDepthOptions::colors_in_space, on != 0);
-}
-void gl_renderer_set_pgxp_seam(int mode) {
-    set_depth_option(&HwDepthOptions::seams, std::clamp(mode, 0, int(SEAMS_WIDE)));
 }

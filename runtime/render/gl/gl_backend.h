@@ -18,15 +18,9 @@ int gl_renderer_dithering(void);
 int gl_renderer_texture_lod(void);
 int gl_renderer_anisotropy(void);
 
-void gl_renderer_set_accurate_blending(int on);
-void gl_renderer_set_dithering(int mode);                  // 1 on, 2 fine; others: off
-void gl_renderer_set_texture_lod(int on, int anisotropy);  // 1 to 16
-
-void gl_renderer_set_pgxp_depth(int on);
 int gl_renderer_get_pgxp_depth(void);
-void gl_renderer_set_pgxp_depth_threshold(float threshold);
-void gl_renderer_set_pgxp_color_perspective(int on);
-void gl_renderer_set_pgxp_seam(int mode);  // 0 off, 1 fine, 2 wide
+
+void gl_renderer_set_texture_lod(int on, int anisotropy);  // 1 to 16
 
 // ---- The shown picture ----
 

@@ -4,10 +4,12 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <optional>
 #include <vector>
 
 #include "debug/commands/command.h"
 #include "frontend/frame_pacing.h"
+#include "frontend/picture/video_settings.h"
 #include "gpu/renderer_table.h"
 #include "mods/mod_changes.h"
 #include "render/gl/gl_backend.h"
@@ -74,26 +76,34 @@ void handle_gl_vram_diff(const char*, Reply& reply) {
 
 // ---- How triangles are drawn ----
 
-// Sets what the request asks for, if anything, and tells what is in force.
-template <auto set, auto get>
-void handle_mode(const char* request, Reply& reply) {
-    if (const int mode = json_get_int(request, "mode", -1); mode >= 0) {
-        set(mode);
+// These change the settings, which the renderer reads again whenever one of them changes, and tell
+// what is in force then.
+
+void choose_number(const char* request, const char* key,
+                   std::optional<int32_t> VideoChoices::*setting) {
+    if (const int number = json_get_int(request, key, -1); number >= 0) {
+        psx_video_choose(setting, number);
     }
+}
+
+void choose_switch(const char* request, std::optional<bool> VideoChoices::*setting) {
+    if_given(json_get_switch(request, "on"), [=](bool on) { psx_video_choose(setting, on); });
+}
+
+template <auto setting, auto get>
+void handle_mode(const char* request, Reply& reply) {
+    choose_number(request, "mode", setting);
     reply.add({{"mode", get()}});
 }
 
 void handle_texture_lod(const char* request, Reply& reply) {
-    const int mode = json_get_int(request, "mode", -1), aniso = json_get_int(request, "aniso", -1);
-    if (mode >= 0 || aniso >= 0) {
-        gl_renderer_set_texture_lod(mode >= 0 ? mode : gl_renderer_texture_lod(),
-                                    aniso >= 0 ? aniso : gl_renderer_anisotropy());
-    }
+    choose_number(request, "mode", &VideoChoices::texture_lod);
+    choose_number(request, "aniso", &VideoChoices::anisotropic_filtering);
     reply.add({{"mode", gl_renderer_texture_lod()}, {"aniso", gl_renderer_anisotropy()}});
 }
 
 void handle_accurate_blending(const char* request, Reply& reply) {
-    if_given(json_get_switch(request, "on"), gl_renderer_set_accurate_blending);
+    choose_switch(request, &VideoChoices::accurate_blending);
     reply.add({{"on", gl_renderer_accurate_blending()}});
 }
 
@@ -109,7 +119,7 @@ void handle_gl_ws_ablate(const char*, Reply& reply) {
 // ---- Effects over the finished picture ----
 
 void handle_post_aa(const char* request, Reply& reply) {
-    handle_mode<gl_renderer_set_post_aa, gl_renderer_post_aa>(request, reply);
+    handle_mode<&VideoChoices::antialiasing_mode, gl_renderer_post_aa>(request, reply);
     reply.add({{"passes", gl_renderer_post_aa_passes()}, {"gpu_us", fixed(0, 1)}});
 }
 
@@ -134,9 +144,12 @@ float decimal(const char* request, const char* key, float fallback) {
 }
 
 void handle_bloom(const char* request, Reply& reply) {
+    const float strength = decimal(request, "strength", -1);
+    if (strength >= 0 && strength <= 2) {
+        psx_video_choose(&VideoChoices::bloom, strength);
+    }
     GlBloomStatus s;
-    gl_renderer_bloom_debug(&s, decimal(request, "strength", -1),
-                            decimal(request, "threshold", -1));
+    gl_renderer_bloom_debug(&s, strength, decimal(request, "threshold", -1));
     reply.add({MEMBERS(s.strength, s.threshold, s.passes),
                {"timed", 0},
                {"us_mean", fixed(0, 1)},
@@ -146,7 +159,7 @@ void handle_bloom(const char* request, Reply& reply) {
 }
 
 void handle_fmv_chroma(const char* request, Reply& reply) {
-    if_given(json_get_switch(request, "on"), gl_renderer_set_fmv_chroma_smoothing);
+    choose_switch(request, &VideoChoices::fmv_chroma_smoothing);
     reply.add({{"on", int(gl_picture_options.film_chroma_smoothing)},
                {"frames", gl_renderer_fmv_chroma_frames()}});
 }
@@ -269,10 +282,10 @@ void handle_batch_sites(const char*, Reply& reply) {
 constexpr Command ROWS[] = {
     {"gl_fbo_peek", "x y w h", handle_gl_fbo_peek},
     {"gl_vram_diff", "", handle_gl_vram_diff},
-    {"texture_filter", "mode", handle_mode<gr_set_texture_filter, gr_texture_filter>},
+    {"texture_filter", "mode", handle_mode<&VideoChoices::texture_filtering, gr_texture_filter>},
     {"texture_lod", "mode aniso", handle_texture_lod},
     {"accurate_blending", "on", handle_accurate_blending},
-    {"dithering", "mode", handle_mode<gl_renderer_set_dithering, gl_renderer_dithering>},
+    {"dithering", "mode", handle_mode<&VideoChoices::dithering, gl_renderer_dithering>},
     {"gl_wide_fast", "on", handle_always_on},
     {"gl_texwin_batch", "on", handle_always_on},
     {"gl_ws_ablate", "mode", handle_gl_ws_ablate},

@@ -8,6 +8,7 @@
 
 #include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
+#include "render/hw_draw.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
 #include "render/hw_wide.h"
@@ -344,6 +345,7 @@ constinit const Renderer VULKAN_RENDERER = {
     .prepare_window = nullptr,
     .follow_settings =
         [] {
+            hw_follow_settings();
             const TessaruneV4::AspectRatio& aspect = g_settings.video.aspect_ratio;
             vk_renderer_set_display_aspect(aspect.width, aspect.height);
         },
