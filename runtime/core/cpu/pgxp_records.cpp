@@ -75,9 +75,7 @@ void PgxpWordMiss::list_fields(uint64_t number, JsonObject& to) const {
 void PgxpTriangleRecord::list_fields(uint64_t number, JsonObject& to) const {
     const auto write_corner = [](std::string& out, const Value& value) {
         const auto& v = static_cast<const PgxpTriangleRecord*>(value.data)->vertices[value.number];
-        const Value corner =
-            list({v.word_index, hex(v.word), v.x, v.y, v.x_q16, v.y_q16, v.precise, v.z});
-        corner.write(out, corner);
+        append(out, list({v.word_index, hex(v.word), v.x, v.y, v.x_q16, v.y_q16, v.precise, v.z}));
     };
     const auto corner = [&](uint64_t i) { return Value(write_corner, i, this, 0); };
     to.add({{"seq", number},
