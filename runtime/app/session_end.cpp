@@ -33,6 +33,7 @@
 #include "mods/mod_session.h"
 #include "netplay/lobby.h"
 #include "netplay/netplay.h"
+#include "spu/audio_device.h"
 #include "state/rewind.h"
 #include "support/child_process.h"
 #include "support/details.h"
@@ -111,7 +112,9 @@ void close_window() {
         psx_destroy_window(g_host_output.window);
     }
     g_host_output = {};
-    SDL_Quit();
+    if (psx_sdl_audio_state() == AUDIO_DEVICE_CLOSED) {
+        SDL_Quit();
+    }
 }
 
 }  // namespace
@@ -127,6 +130,9 @@ void shutdown_runtime() {
     overlay_autocapture_shutdown();
     overlay_capture_wait_pending();
     overlay_capture_write_json();
+    // All is written. What doesn't answer from here on, a sound server or a display, doesn't keep
+    // the program, and with it the memory cards from the next start.
+    psx_limit_ending();
     close_host_audio();
     for (PlayerInput& player : g_players) {
         close_player(player);

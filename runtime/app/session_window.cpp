@@ -248,8 +248,9 @@ std::optional<int> open_headless() {
 }  // namespace
 
 void close_host_audio() {
-    psx_sdl_audio_close();
-    rab_free(&sdl_audio_buf);  // only now: the device's thread reads from it until it is gone
+    if (psx_sdl_audio_close()) {
+        rab_free(&sdl_audio_buf);  // only now: the device's thread reads from it until it is gone
+    }
 }
 
 std::optional<int> open_host_output(LaunchState& launch) {

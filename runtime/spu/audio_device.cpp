@@ -18,6 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto BETWEEN_LOOKS = 1s, BETWEEN_ATTEMPTS = 2s;
+constexpr auto LONGEST_CLOSING = 2s;
 
 // Never destroyed: the owner may still be at work when the program ends in a hurry.
 //
@@ -33,7 +34,7 @@ struct State {
     bool asked = false;    // for sound, since the owner's last look
     bool removed = false;  // a device was
     bool paused = false;
-    bool ends = false;
+    bool ends = false, ended = false;
 }& s = *new State;
 
 // On SDL's sound thread.
@@ -128,6 +129,9 @@ void own_device() {
     SDL_AudioStream* stream = std::exchange(s.stream, nullptr);
     lock.unlock();
     close_stream(stream);
+    lock.lock();
+    s.ended = true;
+    s.changed.notify_all();
 }
 
 }  // namespace
@@ -136,21 +140,26 @@ void psx_sdl_audio_open(const AudioRequest* request) {
     assert(!s.owner.joinable());
     s.request = *request;
     s.state = AUDIO_DEVICE_COMING;
-    s.removed = s.paused = s.ends = false;
+    s.removed = s.paused = s.ends = s.ended = false;
     s.owner = std::thread(own_device);
 }
 
-void psx_sdl_audio_close() {
+bool psx_sdl_audio_close() {
     if (!s.owner.joinable()) {
-        return;
+        return s.state == AUDIO_DEVICE_CLOSED;
     }
-    {
-        const std::lock_guard lock(s.mutex);
-        s.ends = true;
-    }
+    std::unique_lock lock(s.mutex);
+    s.ends = true;
     s.changed.notify_all();
+    const bool ended = s.changed.wait_for(lock, LONGEST_CLOSING, [] { return s.ended; });
+    lock.unlock();
+    if (!ended) {
+        s.owner.detach();
+        return false;
+    }
     s.owner.join();
     s.state = AUDIO_DEVICE_CLOSED;
+    return true;
 }
 
 AudioDeviceState psx_sdl_audio_state() {

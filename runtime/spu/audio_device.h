@@ -24,7 +24,9 @@ enum AudioDeviceState {
 };
 
 void psx_sdl_audio_open(const AudioRequest* request);
-void psx_sdl_audio_close(void);  // does nothing when none is open
+// Does nothing when none is open. False: a sound server stands still, and what plays there may go
+// on reading when it wakes. SDL waits for it, too, when it ends.
+bool psx_sdl_audio_close(void);
 AudioDeviceState psx_sdl_audio_state(void);
 
 // SDL says that a device is gone: it may have been this one.
