@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "input/psx_keybinds.h"
 #include "launcher/screens/assist_bindings.h"
 #include "launcher/screens/controller_panel.h"
 #include "launcher/screens/panels.h"
@@ -401,11 +400,19 @@ void draw_keys_cell(LauncherModel& m, int index, float width) {
 
 // Whether the keyboard presses anything for one of the first two players.
 bool keys_play(const LauncherModel& m, int player) {
-    const auto& source = m.settings.player_source;
-    return source[player] == LAUNCHER_SOURCE_KEYBOARD ||
-           (source[player] == LAUNCHER_SOURCE_GAMEPAD &&
-            psx_keybinds_play_beside(player + 1, player_pad_connected(m, player),
-                                     source[1 - player] == LAUNCHER_SOURCE_KEYBOARD));
+    const int source = m.settings.player_source[player];
+    return source == LAUNCHER_SOURCE_KEYBOARD ||
+           (source == LAUNCHER_SOURCE_GAMEPAD &&
+            m.controls.players[static_cast<size_t>(player)].has_own_keys);
+}
+
+// Beside a gamepad nobody has the keys of a player who has only them.
+bool keys_play_for_both(const LauncherModel& m) {
+    const auto yields = [&m](int player) {
+        return player_pad_connected(m, player) &&
+               m.settings.player_source[1 - player] == LAUNCHER_SOURCE_KEYBOARD;
+    };
+    return has_binding_files(m) && keys_play(m, 0) && keys_play(m, 1) && !yields(0) && !yields(1);
 }
 
 // Below the table. True when the profile was to be saved.
@@ -559,7 +566,7 @@ void draw_shortcuts(LauncherModel& m) {
 }  // namespace
 
 bool shares_keys(const LauncherModel& m, int player) {
-    if (player > 1 || !has_binding_files(m) || !keys_play(m, 0) || !keys_play(m, 1)) {
+    if (player > 1 || !keys_play_for_both(m)) {
         return false;
     }
     const LauncherControls::Player &one = m.controls.players[0], &two = m.controls.players[1];
@@ -592,7 +599,7 @@ std::string others_on_key(const LauncherModel& m, std::string_view keys, int row
         }
     }
     const int other = 1 - m.player;  // on one keyboard, what both have presses for both
-    if (other >= 0 && has_binding_files(m) && keys_play(m, m.player) && keys_play(m, other)) {
+    if (other >= 0 && keys_play_for_both(m)) {
         const LauncherControls::Player& theirs = m.controls.players[static_cast<size_t>(other)];
         for (int i = 0; i < button_count(m); i++) {
             const auto action = static_cast<size_t>(i);

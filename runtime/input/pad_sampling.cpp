@@ -3,6 +3,7 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -52,10 +53,19 @@ bool has_device(int port) {
     return g_players[port].kind != INPUT_NONE || plays_any_gamepad(port);
 }
 
-bool has_keys(int port) {
+// The keyboard plays beside a gamepad, too; for player 2 only with keys of their own. What presses
+// something for a player who has nothing but the keyboard presses for nobody else. Null: no keys.
+const bool* keys_of(int port, const bool* keys = host_keys()) {
     const PlayerInput &player = g_players[port], &other = g_players[1 - port];
-    return player.kind == INPUT_KEYBOARD ||
-           psx_keybinds_play_beside(port + 1, player.gamepad, other.kind == INPUT_KEYBOARD);
+    if (port == 1 && player.kind != INPUT_KEYBOARD && !psx_keybinds_are_own(2)) {
+        return nullptr;
+    }
+    if (!player.gamepad || other.kind != INPUT_KEYBOARD) {
+        return keys;
+    }
+    static std::array<bool, HOST_KEYS> rest;
+    psx_keybinds_keys_besides(keys, 2 - port, rest.data());
+    return rest.data();
 }
 
 // ---- A mod may choose between an analog and a digital pad, by what the player uses ----
@@ -87,7 +97,7 @@ Activity activity_of(int port) {
     if (plays_any_gamepad(port)) {
         for_any_gamepad([&activity](const GamepadReader& reader) { activity.see(reader); });
     }
-    activity.dpad_held |= has_keys(port) && psx_keybinds_dpad_active(host_keys(), port + 1);
+    activity.dpad_held |= psx_keybinds_dpad_active(keys_of(port), port + 1) != 0;
     return activity;
 }
 
@@ -130,7 +140,7 @@ uint16_t device_buttons(int port, Sticks sticks, const bool* keys = host_keys())
 // With the keys that play beside a gamepad.
 uint16_t all_buttons(int port, Sticks sticks, const bool* keys = host_keys()) {
     const uint16_t buttons = device_buttons(port, sticks, keys);
-    return has_keys(port) ? buttons & psx_keybinds_pad_word(keys, port + 1) : buttons;
+    return buttons & psx_keybinds_pad_word(keys_of(port, keys), port + 1);
 }
 
 void read_device_sticks(int port, uint8_t sticks[4]) {
@@ -185,9 +195,7 @@ bool capture(int port, const Capture& rules, PsxNetPad* pad) {
     pad->buttons = rules.own_device_only ? device_buttons(port, use) : all_buttons(port, use);
     read_device_sticks(port, pad->sticks);
     if (!rules.own_device_only) {
-        if (has_keys(port)) {
-            psx_keybinds_sticks(host_keys(), port + 1, pad->sticks);
-        }
+        psx_keybinds_sticks(keys_of(port), port + 1, pad->sticks);
         if (plays_any_gamepad(port)) {
             add_any_gamepad(use, *pad);
         }

@@ -425,10 +425,6 @@ int psx_keybinds_are_own(int player) {
     return bindings != Bindings{default_codes(), {}} && bindings != s.bindings[0];
 }
 
-int psx_keybinds_play_beside(int player, bool has_gamepad, bool other_on_keyboard) {
-    return psx_keybinds_are_own(2) || (player == 1 && !(has_gamepad && other_on_keyboard));
-}
-
 int psx_keybinds_key_owner(int code) {
     const Codes usual = default_codes();
     int owner = KEY_IS_FREE;
@@ -492,6 +488,20 @@ void psx_keybinds_sticks(const bool* keys, int player, uint8_t sticks[4]) {
 
 int psx_keybinds_dpad_active(const bool* keys, int player) {
     return (psx_keybinds_pad_word(keys, player) & BUTTONS_DPAD) != BUTTONS_DPAD;
+}
+
+void psx_keybinds_keys_besides(const bool* keys, int player, bool others[HOST_KEYS]) {
+    std::copy_n(keys, HOST_KEYS, others);
+    const auto take = [others](const auto& codes) {
+        for (const int code : codes) {
+            others[code < HOST_KEYS ? code : 0] = false;
+        }
+    };
+    if (const auto& codes = g_mod_changes.keys[player - 1]) {
+        take(*codes);
+    } else {
+        std::ranges::for_each(s.bindings[size_t(player - 1)], take);
+    }
 }
 
 void psx_keybinds_host_keys(const bool* keys, bool free_keys[HOST_KEYS]) {

@@ -44,10 +44,6 @@ void psx_keybinds_reset_player(int player);
 // Whether somebody gave a player other keys than player 1's and those that all have at first.
 int psx_keybinds_are_own(int player);
 
-// Whether the keyboard plays beside a player's gamepad. It does, unless one key would then press
-// for both of the first two players. `has_gamepad`: it is plugged in.
-int psx_keybinds_play_beside(int player, bool has_gamepad, bool other_on_keyboard);
-
 // Who gave a key, without Ctrl and Alt, to a button or stick of the first two players.
 enum { KEY_IS_FREE = 0, KEY_BY_DEFAULT, KEY_BY_CHOICE };
 int psx_keybinds_key_owner(int code);
@@ -70,6 +66,9 @@ uint16_t psx_keybinds_pad_word(const bool* keys, int player);  // active low
 void psx_keybinds_sticks(const bool* keys, int player, uint8_t sticks[4]);
 
 int psx_keybinds_dpad_active(const bool* keys, int player);
+
+// The keys without those that press something for a player.
+void psx_keybinds_keys_besides(const bool* keys, int player, bool others[HOST_KEYS]);
 
 // The keys without those that are kept away from player 1.
 void psx_keybinds_host_keys(const bool* keys, bool free_keys[HOST_KEYS]);

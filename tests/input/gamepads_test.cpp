@@ -317,8 +317,10 @@ TEST_F(GamepadTest, TwoPlayersOnOneKeyboardHaveTheirOwnKeys) {
 }
 
 TEST_F(GamepadTest, OneKeyNeverDrivesAPlayerWithAGamepadBesideTheOneOnTheKeyboard) {
-    const auto pressed_by_x = [this](int port) {
-        host_input_note_event(key_event(SDL_EVENT_KEY_DOWN, SDL_SCANCODE_X));
+    folder.write("keybinds.ini", "[player1]\ncross = X, B\n");
+    load_input_config((folder / "program").c_str());
+    const auto pressed_by = [this](SDL_Scancode key, int port) {
+        host_input_note_event(key_event(SDL_EVENT_KEY_DOWN, key));
         sample();
         const uint16_t buttons = pressed(port);
         host_input_was_read();
@@ -328,10 +330,11 @@ TEST_F(GamepadTest, OneKeyNeverDrivesAPlayerWithAGamepadBesideTheOneOnTheKeyboar
     host_keymap_load(nullptr);
     VirtualPad pad("Pad");
     refresh_player_devices();
-    EXPECT_EQ(pressed_by_x(0), BUTTON_CROSS) << "alone the keyboard plays, too";
+    EXPECT_EQ(pressed_by(SDL_SCANCODE_X, 0), BUTTON_CROSS) << "alone the keyboard plays, too";
     g_players[1].kind = INPUT_KEYBOARD;
-    EXPECT_EQ(pressed_by_x(0), 0);
-    EXPECT_EQ(pressed_by_x(1), BUTTON_CROSS);
+    EXPECT_EQ(pressed_by(SDL_SCANCODE_X, 0), 0);
+    EXPECT_EQ(pressed_by(SDL_SCANCODE_X, 1), BUTTON_CROSS);
+    EXPECT_EQ(pressed_by(SDL_SCANCODE_B, 0), BUTTON_CROSS) << "player 2 has no such key";
 }
 
 TEST(StickResponse, IsRadial) {
