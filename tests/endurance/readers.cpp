@@ -655,6 +655,7 @@ void read_textures(const fs::path& folder, const std::string&) {
     char text[1024], pack[4096];
     gpu_hd_textures_validate_install(folder.c_str(), "SCUS-97731", pack, sizeof pack, text,
                                      sizeof text);
+    gpu_hd_textures_find(folder.c_str(), "SCUS-97731", pack, sizeof pack, text, sizeof text);
     if (gpu_hd_textures_configure(folder.c_str(), 1, 0, text, sizeof text)) {
         upload_texture();
         GpuHdTextureImage image;
