@@ -499,8 +499,8 @@ int feature_resource_set_path(void*, const char* id, const char* feature, const 
             unbind(*package, *declared);
             return true;
         }
+        forget_texture_pack_verdicts();
         if (declared && !declared->texture_game_id.empty()) {
-            forget_texture_pack_verdicts();
             if (manager().feature_option_value(id, feature, "replacements") != "false" &&
                 !find_texture_pack(*declared, place, error)) {
                 return false;

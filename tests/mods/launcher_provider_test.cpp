@@ -153,4 +153,28 @@ TEST(LauncherProvider, FillsRecordsThatMayBeTooSmall) {
     }
 }
 
+// What the page shows is the folder that the game will take.
+TEST(LauncherProvider, ShowsWhereATexturePackWasFound) {
+    const ModsFolder mods;
+    mods.add("a",
+             std::string(ANY_GAME) + feature("f") +
+                 "[[plugin]]\nfeature = \"f\"\nid = \"psx.hd-textures\"\n[[resource]]\nfeature = "
+                 "\"f\"\nid = \"pack\"\nlabel = \"P\"\nformat = \"folder\"\n");
+    const Launcher launcher(mods);
+    const std::filesystem::path above = mods.folder() / "above", pack = above / "Great/G";
+    std::filesystem::create_directories(pack / "replacements");
+    const auto shown = [&] {
+        BrannicLauncherCModResource resource = {};
+        EXPECT_TRUE(launcher.table.feature_resource_get(nullptr, "a", "f", 0, &resource));
+        return std::string(resource.path) + ": " + resource.status;
+    };
+    ASSERT_TRUE(launcher.table.feature_resource_set_path(nullptr, "a", "f", "pack", above.c_str()));
+    EXPECT_EQ(shown(),
+              above.string() + ": No pictures for textures in this folder's 'replacements' yet");
+    // It came later.
+    std::ofstream(pack / "replacements/texupload-C16-0123456789ABCDEF-32x32-0-0-32x32.png").flush();
+    std::filesystem::create_directory(above / "other");
+    EXPECT_EQ(shown(), pack.string() + ": Selected: 1 pictures");
+}
+
 }  // namespace
