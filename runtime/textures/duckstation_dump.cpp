@@ -9,6 +9,7 @@
 namespace {
 
 constexpr size_t MOST_USAGE = 8192, MOST_REMEMBERED_NAMES = 8192;
+constexpr uint64_t MOST_DUMPED = 65536;  // as many as a pack can have; some games never stop
 constexpr unsigned DRAWS_BETWEEN_CHECKPOINTS = 256;
 
 using Pack = DuckTexturePack;
@@ -225,6 +226,10 @@ bool dump_usage(Pack& pack, const Pack::Source& source, const Pack::Usage& usage
     const std::string name = duck_texture_format_name(key);
     if (name.empty() || pack.dump_history->names.count(name)) {
         return true;
+    }
+    if (pack.dumped_textures >= MOST_DUMPED) {
+        pack.last_error = "there are " + std::to_string(MOST_DUMPED) + " already";
+        return false;
     }
     if (!pack.images.write(pack.dumps / (name + ".png"),
                            draw_image(source, usage, key, config.dump_texture_force_alpha_channel),

@@ -352,7 +352,8 @@ void gpu_hd_textures_tell_failures() {
         if (session->failure_told) {
             std::fprintf(stderr, "tessarune: textures are no longer written out: %s\n",
                          session->last_error.c_str());
-            host_osd_push("Textures are no longer written out: the disk may be full", 8000);
+            host_osd_push("Textures are no longer written out: the disk or the pack may be full",
+                          8000);
         }
     }
 }
