@@ -376,7 +376,7 @@ typedef struct BrannicLauncherCGameInfo {
     int32_t video_flag_g;
     int32_t reserved;
     int32_t bios_selectable;
-    int32_t deadzone_steps;  // no longer heeded: every page goes in steps of 1 %
+    int32_t deadzone_steps;  // without effect: pages go in steps of 1 %
     const char* medium_word;
     const char* const* languages;
     int32_t language_count;
