@@ -6,10 +6,12 @@
 #include <cstring>
 #include <initializer_list>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "core/memory/memory_bus.h"
 #include "frontend/frame_pacing.h"
+#include "gpu/gpu_history.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"
 #include "gpu/renderer_table.h"
@@ -419,6 +421,14 @@ TEST_F(Gpu, RemembersTheRowsThatChanged) {
     gpu_reset_state(1);
     EXPECT_EQ(gpu_vram_dirty_row_count(), 512);
     gpu_vram_dirty_set_tracking(0);
+}
+
+TEST_F(Gpu, RemembersHowCopiesMixWithWhatIsThere) {
+    gpu_history_arm();
+    gp0({0xE1000220, 0xE6000003, 0x80000000, xy(0, 0), xy(0, 50), xy(1, 1)});
+    std::string copy;
+    append(copy, fields_of(gpu_gp0_ring_get()[2], 2));
+    EXPECT_NE(copy.find("\"bld\":[\"0xE1000220\",\"0xE6000003\"]"), std::string::npos) << copy;
 }
 
 TEST_F(Gpu, RestoresItsStateAndRefusesDamagedOnes) {
