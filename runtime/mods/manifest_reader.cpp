@@ -6,7 +6,6 @@
 #include "mods/manifest_values.h"
 #include "mods/package_manager.h"
 #include "mods/selection.h"
-#include "support/file_reader.h"
 
 namespace TessaruneV4 {
 
@@ -14,7 +13,6 @@ namespace {
 
 constexpr int NEWEST_FORMAT = 11;
 // Some fifty thousand patches. With more, the game would be seconds late.
-constexpr uint64_t MOST_MANIFEST_BYTES = 16 << 20;
 constexpr ptrdiff_t MOST_MANIFEST_LINES = 400'000;
 
 constexpr int64_t MOST_MEDIA_BYTES = 0x20000000;
@@ -432,8 +430,7 @@ constexpr struct {
 };
 
 void read_all(const std::filesystem::path& path, ModPackage& package) {
-    demand(FileReader(path).size() <= MOST_MANIFEST_BYTES &&
-               std::ranges::count(read_text_file(path), '\n') <= MOST_MANIFEST_LINES,
+    demand(std::ranges::count(read_text_file(path), '\n') <= MOST_MANIFEST_LINES,
            "the manifest is too large");
     const TomlFile file(path, path.filename().string());
     const TomlTable manifest = file.root();

@@ -398,7 +398,9 @@ bool parse_word(std::string_view text, const std::vector<TomlWord>& words, int& 
 }
 
 std::string read_text_file(const std::filesystem::path& path) {
+    constexpr uint64_t LARGEST = 16 << 20;
     const FileReader file(path);
+    config_check(file.size() <= LARGEST, "{} is too large", path.string());
     std::string text(file.size(), '\0');
     if (!file.is_open() || !file.read_at(0, text.data(), text.size())) {
         config_error("{} cannot be read", path.string());

@@ -134,7 +134,8 @@ class TomlFile {
     std::shared_ptr<TomlDocument> document_;
 };
 
-std::string read_text_file(const std::filesystem::path& path);  // throws when it cannot be read
+// Throws when it cannot be read, or is larger than any text of ours (16 MiB).
+std::string read_text_file(const std::filesystem::path& path);
 
 // A text between quotes as TOML wants it, whatever it holds. Bytes that are no UTF-8 are replaced.
 std::string toml_quoted(std::string_view text);
