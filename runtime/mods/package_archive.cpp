@@ -282,6 +282,8 @@ ModPackageRef install(ModPackageManager& manager, const fs::path& file) {
     if (!ModPackageManager::read_manifest(staging.folder() / "manifest.toml", *package, &reason)) {
         // Nobody knows the folder, and it is gone by now.
         const std::string folder = (staging.folder() / "").string();
+        const std::string place = folder + "manifest.toml: ";
+        reason.erase(0, reason.starts_with(place) ? place.size() : 0);
         for (size_t at; (at = reason.find(folder)) != reason.npos;) {
             reason.erase(at, folder.size());
         }
