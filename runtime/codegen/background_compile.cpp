@@ -47,7 +47,7 @@ class CompileOutput {
         for (const char c : piece) {
             if (c == '\n') {
                 end_line();
-            } else if (c != '\r') {
+            } else if (c != '\r' && line_.size() <= LONGEST_LINE) {
                 line_ += c;
             }
         }
