@@ -55,11 +55,36 @@ Placement placement_of(SDL_Window* window) {
     return placement;
 }
 
+// Whether enough of the window would be seen there.
+bool is_on_a_display(const Placement& placement) {
+    constexpr int LEAST_SEEN = 64;
+    const auto seen = [](int at, int size, int display_at, int display_size) {
+        return std::min(at + size, display_at + display_size) - std::max(at, display_at);
+    };
+    int count = 0;
+    SDL_DisplayID* displays = SDL_GetDisplays(&count);
+    const bool found = std::any_of(displays, displays + count, [&](SDL_DisplayID display) {
+        SDL_Rect area;
+        return SDL_GetDisplayBounds(display, &area) &&
+               seen(placement.x, placement.width, area.x, area.w) >= LEAST_SEEN &&
+               seen(placement.y, placement.height, area.y, area.h) >= LEAST_SEEN;
+    });
+    SDL_free(displays);
+    return found;
+}
+
 void put_back(SDL_Window* window, const Placement& placement) {
     SDL_SetWindowBordered(window, placement.bordered);
     SDL_SetWindowResizable(window, placement.resizable);
     SDL_SetWindowSize(window, placement.width, placement.height);
-    SDL_SetWindowPosition(window, placement.x, placement.y);
+    SDL_Rect screen;
+    if (!is_on_a_display(placement) &&  // its monitor was unplugged
+        SDL_GetDisplayUsableBounds(SDL_GetDisplayForWindow(window), &screen)) {
+        SDL_SetWindowPosition(window, screen.x + std::max(screen.w - placement.width, 0) / 2,
+                              screen.y + std::max(screen.h - placement.height, 0) / 2);
+    } else {
+        SDL_SetWindowPosition(window, placement.x, placement.y);
+    }
     SDL_SyncWindow(window);
     int width = 0, height = 0;
     SDL_GetWindowSize(window, &width, &height);
@@ -301,6 +326,12 @@ int psx_window_fullscreen_set(SDL_Window* window, int mode) {
         SDL_HideCursor();
     }
     return 0;
+}
+
+void psx_window_made_anew(SDL_Window* window) {
+    if (state.mode != WINDOWED) {
+        fill_screen_without_manager(window);
+    }
 }
 
 bool psx_debug_window_size(int width, int height) {

@@ -30,6 +30,9 @@ bool psx_window_has_known_size(SDL_Window* window);
 int psx_window_fullscreen_set(SDL_Window* window, int mode);  // 0, or -1 when it stays as it is
 int psx_window_fullscreen_mode(void);
 
+// For whoever gives the window to a renderer of SDL's, which may take another one from the system.
+void psx_window_made_anew(SDL_Window* window);
+
 // The desktop has its own keys and buttons for the full screen: from now on the mode is what they
 // made it. Once a frame.
 void psx_window_follow_desktop(SDL_Window* window);

@@ -18,6 +18,7 @@
 #include "frontend/menus/osd.h"
 #include "frontend/picture/frame_smoothing.h"
 #include "frontend/picture/present_telemetry.h"
+#include "frontend/window.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/renderer_table.h"
 #include "gpu/soft_renderer.h"
@@ -268,6 +269,7 @@ bool open_sdl_renderer() {
     renderer = psx_sdl_create_renderer(window,
                                        present_effective_swap_interval() ? WITH_VSYNC : WITHOUT, 0);
     renderer = renderer ? renderer : SDL_CreateRenderer(window, nullptr);
+    psx_window_made_anew(window);
     return renderer != nullptr;
 }
 
