@@ -74,6 +74,7 @@ TEST(DynamicResolution, FollowsTheLoadDownAndUp) {
         leaves_out.run(20);
         const int level = leaves_out.controller.level();
         EXPECT_LT(0.2 + pixels * level * level / 64, 0.95) << pixels;
+        leaves_out.controller.note_step_cost(0.2);  // the card had much to finish before
         leaves_out.pixels = 0.3;
         leaves_out.run(60);
         EXPECT_EQ(leaves_out.controller.level(), 8);

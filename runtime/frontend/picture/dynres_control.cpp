@@ -155,7 +155,10 @@ int DynresController::sample(const DynresSample& sample, double now) {
         return level_;
     }
     const double busy = std::max(sample.busy, 0.0);
-    if (up_armed_ && level_ < ceiling_ && sample.period - busy >= step_cost_) {
+    // A change that takes longer than any frame has room for comes all the same: it costs one late
+    // frame, not the finer picture.
+    const double room = std::min(step_cost_, sample.period * (1 - p_.headroom_load));
+    if (up_armed_ && level_ < ceiling_ && sample.period - busy >= room) {
         step_up(now);
         return level_;
     }
