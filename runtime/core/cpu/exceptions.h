@@ -30,7 +30,9 @@ enum {
     EXCEPTION_LOAD_ADDRESS = 4,
     EXCEPTION_STORE_ADDRESS = 5,
     EXCEPTION_SYSCALL = 8,
-    EXCEPTION_BREAK = 9
+    EXCEPTION_BREAK = 9,
+    EXCEPTION_RESERVED_INSTRUCTION = 10,
+    EXCEPTION_NO_COPROCESSOR = 11
 };
 void psx_enter_exception(CPUState* cpu, uint32_t code, uint32_t epc, int in_delay_slot);
 

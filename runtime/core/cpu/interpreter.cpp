@@ -46,15 +46,9 @@ namespace {
 
 DirtyRamLoadDelay s_load_delay;
 
-constexpr uint32_t CAUSE_IN_DELAY_SLOT = 0x80000000;
+constexpr uint32_t CAUSE_IN_DELAY_SLOT = 0x80000000, CAUSE_COPROCESSOR = 0x30000000;
 
 int execute(CPUState* cpu, Instruction in, uint32_t* next);
-
-int refuse(Instruction in, const char* reason) {
-    g_interpreter_abort = {1, in.pc(), in.word, reason};
-    g_dirty_ram_aborts++;
-    return 1;
-}
 
 int address_error(CPUState* cpu, Instruction in, uint32_t code, uint32_t address) {
     cpu->cop0[COP0_BADVADDR] = address;
@@ -297,12 +291,33 @@ int breakpoint(CPUState* cpu, Instruction in, uint32_t*) {
     return trapped(cpu, in);
 }
 
-int nothing(CPUState*, Instruction, uint32_t*) {  // the CPU passes over unknown SPECIAL functions
-    return 0;
+// The CPU has no such instruction, which is for the game's handlers. False: nobody can ask them.
+bool raise(CPUState* cpu, Instruction in, uint32_t exception) {
+    dirty_ram_ld_delay_flush(cpu);
+    return psx_raise_in_game(cpu, exception, in.epc()) && trapped(cpu, in);
 }
 
-int unknown_opcode(CPUState*, Instruction in, uint32_t*) {
-    return refuse(in, "primary opcode");
+int refuse(CPUState* cpu, Instruction in, const char* reason,
+           uint32_t exception = EXCEPTION_RESERVED_INSTRUCTION) {
+    if (!raise(cpu, in, exception)) {
+        g_interpreter_abort = {1, in.pc(), in.word, reason};
+        g_dirty_ram_aborts++;
+    }
+    return 1;
+}
+
+int unknown_function(CPUState* cpu, Instruction in, uint32_t*) {  // the kernel passes over it
+    return raise(cpu, in, EXCEPTION_RESERVED_INSTRUCTION);
+}
+
+int unknown_opcode(CPUState* cpu, Instruction in, uint32_t*) {
+    return refuse(cpu, in, "primary opcode");
+}
+
+int missing_coprocessor(CPUState* cpu, Instruction in, uint32_t*) {
+    uint32_t& cause = cpu->cop0[COP0_CAUSE];
+    cause = (cause & ~CAUSE_COPROCESSOR) | (in.opcode() & 3) << 28;
+    return refuse(cpu, in, "primary opcode", EXCEPTION_NO_COPROCESSOR);
 }
 
 // --- Results that reach their register one instruction late: of loads and of coprocessors ---
@@ -384,7 +399,7 @@ int system_coprocessor(CPUState* cpu, Instruction in, uint32_t*) {
             }
             break;
     }
-    return refuse(in, "COP0 op");
+    return refuse(cpu, in, "COP0 op");
 }
 
 template <bool hooked>
@@ -411,7 +426,7 @@ int gte(CPUState* cpu, Instruction in, uint32_t*) {
             gte_write_ctrl(cpu, in.rd(), value);
             break;
         default:
-            return refuse(in, "COP2 op");
+            return refuse(cpu, in, "COP2 op");
     }
     return moved_to_gte<hooked>(cpu, in, value, 0);
 }
@@ -538,7 +553,7 @@ struct OperationTable {
 
     constexpr OperationTable() {
         for (uint32_t i = 0; i < std::size(handlers); i++) {
-            handlers[i] = i < 64 ? nothing : unknown_opcode;
+            handlers[i] = i < 64 ? unknown_function : unknown_opcode;
         }
         using enum Operation;
         enum : uint8_t { S = ROLE_RS, T = ROLE_RT, D = ROLE_RD, RA = ROLE_RA, FORM = ROLE_BY_FORM };
@@ -605,6 +620,11 @@ struct OperationTable {
         set(SWR, S | T, store_part<hooked, psx_merge_swr>);
         set(LWC2, S, load_to_gte<hooked>);
         set(SWC2, S, store_from_gte<hooked>);
+
+        // COP1 and COP3 with their loads and stores.
+        for (const uint32_t opcode : {17, 19, 49, 51, 57, 59}) {
+            set(Operation(64 + opcode), 0, missing_coprocessor);
+        }
     }
 
   private:

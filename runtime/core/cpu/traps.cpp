@@ -65,6 +65,11 @@ bool has_handler(const CPUState* cpu) {
     return cpu->read32(0x80000080) != 0;
 }
 
+bool is_games(uint32_t pc) {
+    const uint32_t phys = psx_physical(pc);
+    return phys >= PSX_KERNEL_RAM_END && phys < g_psx_ram_size;
+}
+
 int raise_syscall_exception(CPUState* cpu) {
     if (!has_handler(cpu)) {
         trap_crash(
@@ -98,18 +103,23 @@ int psx_syscall(CPUState* cpu, uint32_t) {
     return 0;
 }
 
+int psx_raise_in_game(CPUState* cpu, uint32_t exception, uint32_t pc) {
+    if (!is_games(pc) || !has_handler(cpu)) {
+        return 0;
+    }
+    psx_enter_exception(cpu, exception, pc, 0);
+    return 1;
+}
+
 void psx_break(CPUState* cpu, uint32_t code, uint32_t pc) {
-    const uint32_t phys = psx_physical(pc);
-    const bool is_games = phys >= PSX_KERNEL_RAM_END && phys < g_psx_ram_size;
-    if (is_games && has_handler(cpu)) {
-        psx_enter_exception(cpu, EXCEPTION_BREAK, pc, 0);
+    if (psx_raise_in_game(cpu, EXCEPTION_BREAK, pc)) {
         return;
     }
     const uint32_t exception = cpu->cop0[COP0_CAUSE] >> 2 & 31, at = cpu->cop0[COP0_EPC];
-    if (!is_games && exception == EXCEPTION_BREAK) {
+    if (!is_games(pc) && exception == EXCEPTION_BREAK) {
         pc = at;
         code = Instruction(cpu->read32(at)).code();
-    } else if (!is_games && exception != EXCEPTION_INTERRUPT) {
+    } else if (!is_games(pc) && exception != EXCEPTION_INTERRUPT) {
         trap_crash(fmt::format("nobody handled exception {} @ PC=0x{:08X}", exception, at).c_str());
     }
     trap_crash(fmt::format("BREAK @ PC=0x{:08X}, code=0x{:05X}", pc, code).c_str());

@@ -1,7 +1,7 @@
 // The trapping instructions of guest code. SYSCALL serves critical sections and thread changes here
-// and hands everything else to the guest's handlers, as BREAK does. Overflow and misaligned
-// accesses of the kernel end the program with a report. Emulation thread only. Generated C code
-// includes this file.
+// and hands everything else to the guest's handlers, as do BREAK and what is no instruction.
+// Overflow and misaligned accesses of the kernel end the program with a report. Emulation thread
+// only. Generated C code includes this file.
 #pragma once
 
 #include <stdint.h>
@@ -18,6 +18,10 @@ int psx_syscall(CPUState* cpu, uint32_t code);
 // Control moved, return to the dispatch loop. The kernel's own BREAK means that it cannot go on:
 // the program ends with a report on the exception that nobody handled.
 void psx_break(CPUState* cpu, uint32_t code, uint32_t pc);
+
+// Raises an exception of the game's code, which its handlers may know. 0: the code isn't the
+// game's, or there is no kernel to ask them.
+int psx_raise_in_game(CPUState* cpu, uint32_t exception, uint32_t pc);
 
 __attribute__((noreturn)) void psx_arith_overflow(CPUState* cpu);
 __attribute__((noreturn)) void psx_unaligned_access(CPUState* cpu, uint32_t address, uint32_t pc);

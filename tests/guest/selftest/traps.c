@@ -1,5 +1,6 @@
 // System calls that the kernel does not know, many in a row: each is an exception that must leave
-// nothing behind. So is a BREAK that the program handles itself.
+// nothing behind. So are a BREAK and words that are no instruction, which the program handles
+// itself.
 #include "selftest.h"
 
 static uint32_t system_call(uint32_t number) {
@@ -9,19 +10,20 @@ static uint32_t system_call(uint32_t number) {
     return canary;
 }
 
-static volatile uint32_t breaks;
+static volatile uint32_t exceptions;  // a digit for each, the latest one last
 
-static int is_break(void) {
+static int is_ours(void) {
     uint32_t cause;
     __asm__ volatile("mfc0 %0, $13\n nop" : "=r"(cause));
-    return (cause >> 2 & 0x1F) == 9;
+    cause = cause >> 2 & 0x1F;
+    return cause >= 9 && cause <= 11 ? cause : 0;
 }
 
 static void step_over(int verdict) {
     enum { PC = 34 };  // the word in the thread's record
     uint32_t* thread = **(uint32_t***)0x80000108;
     thread[PC] += 4;
-    breaks += verdict;
+    exceptions = exceptions << 4 | verdict;
     return_from_exception();
 }
 
@@ -36,13 +38,16 @@ bool test_traps(void) {
     EXPECT(!test_event(event));
     close_event(event);
 
-    static InterruptHandler handler = {.handle = step_over, .is_mine = is_break};
+    static InterruptHandler handler = {.handle = step_over, .is_mine = is_ours};
     enqueue_handler(0, &handler);
-    for (int i = 0; i < 3; i++) {
+    for (int i = 0; i < 2; i++) {
         __asm__ volatile("break 7" : : : "memory");
+        __asm__ volatile(".word 0xFC000000" : : : "memory");
+        __asm__ volatile(".word 0x0000000F" : : : "memory");
+        __asm__ volatile(".word 0x44000000" : : : "memory");  // of a coprocessor that is missing
     }
     dequeue_handler(0, &handler);
-    EXPECT_EQUAL(breaks, 3);
+    EXPECT_EQUAL(exceptions, 0x9AAB9AAB);
 
     EXPECT_EQUAL(enter_critical_section(), 1);
     EXPECT_EQUAL(enter_critical_section(), 0);
