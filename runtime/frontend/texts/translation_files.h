@@ -1,5 +1,5 @@
-// Translations of a game's own texts, from the TOML files of one folder. Messages are known by the
-// bytes that the game has for them, in Shift-JIS.
+// Translations of a game's own texts, from the TOML files in `translations/`. Messages are known by
+// the bytes that the game has for them, in Shift-JIS.
 //
 //     [[entry]]                # a text that the game hands to one of its functions
 //     src_hex = "5052455353"   # its bytes, without the end
