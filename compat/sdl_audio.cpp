@@ -43,13 +43,6 @@ void fill_device(void* userdata, Uint8* buffer, int size) {
 
 }  // namespace
 
-SDL_AudioDeviceID* SDL_GetAudioPlaybackDevices(int* count) {
-    std::vector<SDL_AudioDeviceID> ids;
-    for (int i = 0; i < sdl2::SDL_GetNumAudioDevices(0); i++) {
-        ids.push_back(SDL_AudioDeviceID(i) + 1);
-    }
-    return list_to_free(ids.data(), int(ids.size()), count);
-}
 const char* SDL_GetAudioDeviceName(SDL_AudioDeviceID device) {
     return sdl2::SDL_GetAudioDeviceName(int(device) - 1, 0);
 }
@@ -98,20 +91,6 @@ bool SDL_PauseAudioStreamDevice(SDL_AudioStream* stream) {
         return false;
     }
     sdl2::SDL_PauseAudioDevice(stream->device, 1);
-    return true;
-}
-bool SDL_LockAudioStream(SDL_AudioStream* stream) {
-    if (!stream) {
-        return false;
-    }
-    stream->mutex.lock();
-    return true;
-}
-bool SDL_UnlockAudioStream(SDL_AudioStream* stream) {
-    if (!stream) {
-        return false;
-    }
-    stream->mutex.unlock();
     return true;
 }
 

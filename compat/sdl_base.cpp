@@ -72,11 +72,6 @@ bool SDL_SetError(const char* format, ...) {
     return false;
 }
 
-bool SDL_ClearError() {
-    sdl2::SDL_ClearError();
-    return true;
-}
-
 void SDL_free(void* memory) {
     sdl2::SDL_free(memory);
 }
@@ -99,10 +94,6 @@ const char* SDL_GetBasePath() {
         return text;
     }();
     return path.empty() ? nullptr : path.c_str();
-}
-
-char* SDL_GetPrefPath(const char* organisation, const char* program) {
-    return sdl2::SDL_GetPrefPath(organisation, program);
 }
 
 Uint64 SDL_GetTicksNS() {
@@ -132,15 +123,6 @@ char* SDL_GetClipboardText() {
 }
 bool SDL_OpenURL(const char* url) {
     return sdl2::SDL_OpenURL(url) == 0;
-}
-
-bool SDL_DisableScreenSaver() {
-    sdl2::SDL_DisableScreenSaver();
-    return true;
-}
-bool SDL_EnableScreenSaver() {
-    sdl2::SDL_EnableScreenSaver();
-    return true;
 }
 
 bool SDL_ShowSimpleMessageBox(Uint32 flags, const char* title, const char* message,

@@ -138,17 +138,11 @@ bool show_cursor(int state) {
 SDL_MouseButtonFlags SDL_GetMouseState(float* x, float* y) {
     return ask_mouse(sdl2::SDL_GetMouseState, x, y);
 }
-SDL_MouseButtonFlags SDL_GetRelativeMouseState(float* x, float* y) {
-    return ask_mouse(sdl2::SDL_GetRelativeMouseState, x, y);
-}
 void SDL_WarpMouseInWindow(SDL_Window* window, float x, float y) {
     sdl2::SDL_WarpMouseInWindow(inner(window), int(x), int(y));
 }
 bool SDL_SetWindowRelativeMouseMode(SDL_Window*, bool on) {
     return sdl2::SDL_SetRelativeMouseMode(on ? sdl2::SDL_TRUE : sdl2::SDL_FALSE) == 0;
-}
-bool SDL_GetWindowRelativeMouseMode(SDL_Window*) {
-    return sdl2::SDL_GetRelativeMouseMode() == sdl2::SDL_TRUE;
 }
 bool SDL_ShowCursor() {
     return show_cursor(SDL_ENABLE);

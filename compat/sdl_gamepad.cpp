@@ -45,10 +45,6 @@ SDL_JoystickID* SDL_GetGamepads(int* count) {
     return list_to_free(ids.data(), int(ids.size()), count);
 }
 
-bool SDL_IsGamepad(SDL_JoystickID id) {
-    const int index = device_index(id);
-    return index >= 0 && sdl2::SDL_IsGameController(index) == sdl2::SDL_TRUE;
-}
 const char* SDL_GetGamepadNameForID(SDL_JoystickID id) {
     const int index = device_index(id);
     return index < 0 ? nullptr : sdl2::SDL_GameControllerNameForIndex(index);
@@ -105,12 +101,6 @@ SDL_JoystickID SDL_GetGamepadID(SDL_Gamepad* gamepad) {
 const char* SDL_GetGamepadName(SDL_Gamepad* gamepad) {
     return sdl2::SDL_GameControllerName(inner(gamepad));
 }
-Uint16 SDL_GetGamepadVendor(SDL_Gamepad* gamepad) {
-    return sdl2::SDL_GameControllerGetVendor(inner(gamepad));
-}
-Uint16 SDL_GetGamepadProduct(SDL_Gamepad* gamepad) {
-    return sdl2::SDL_GameControllerGetProduct(inner(gamepad));
-}
 
 // Buttons and axes have the same numbers and names in both libraries, up to the touchpad.
 bool SDL_GetGamepadButton(SDL_Gamepad* gamepad, SDL_GamepadButton button) {
@@ -154,15 +144,6 @@ void SDL_GUIDToString(SDL_GUID guid, char* text, int size) {
     sdl2::SDL_JoystickGUID from;
     memcpy(&from, &guid, sizeof from);
     sdl2::SDL_JoystickGetGUIDString(from, text, size);
-}
-SDL_GUID SDL_StringToGUID(const char* text) {
-    return outer_guid(sdl2::SDL_JoystickGetGUIDFromString(text));
-}
-int SDL_GetNumJoystickAxes(SDL_Joystick* joystick) {
-    return sdl2::SDL_JoystickNumAxes(inner(joystick));
-}
-Sint16 SDL_GetJoystickAxis(SDL_Joystick* joystick, int axis) {
-    return sdl2::SDL_JoystickGetAxis(inner(joystick), axis);
 }
 
 // --- Virtual joysticks --------------------------------------------------------------------------
@@ -276,7 +257,4 @@ bool SDL_RunHapticEffect(SDL_Haptic* haptic, SDL_HapticEffectID id, Uint32 itera
 }
 bool SDL_StopHapticEffect(SDL_Haptic* haptic, SDL_HapticEffectID id) {
     return sdl2::SDL_HapticStopEffect(inner(haptic), id) == 0;
-}
-void SDL_DestroyHapticEffect(SDL_Haptic* haptic, SDL_HapticEffectID id) {
-    sdl2::SDL_HapticDestroyEffect(inner(haptic), id);
 }

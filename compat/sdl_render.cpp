@@ -115,16 +115,8 @@ bool SDL_SetRenderViewport(SDL_Renderer* renderer, const SDL_Rect* rect) {
 bool SDL_SetRenderDrawColor(SDL_Renderer* renderer, Uint8 r, Uint8 g, Uint8 b, Uint8 a) {
     return sdl2::SDL_SetRenderDrawColor(inner(renderer), r, g, b, a) == 0;
 }
-bool SDL_SetRenderDrawBlendMode(SDL_Renderer* renderer, SDL_BlendMode mode) {
-    return sdl2::SDL_SetRenderDrawBlendMode(inner(renderer), sdl2::SDL_BlendMode(mode)) == 0;
-}
 bool SDL_RenderClear(SDL_Renderer* renderer) {
     return sdl2::SDL_RenderClear(inner(renderer)) == 0;
-}
-
-bool SDL_RenderFillRect(SDL_Renderer* renderer, const SDL_FRect* rect) {
-    const sdl2::SDL_FRect target = on_output(renderer, rect);
-    return sdl2::SDL_RenderFillRectF(inner(renderer), &target) == 0;
 }
 
 bool SDL_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const SDL_FRect* source,
@@ -180,22 +172,6 @@ void SDL_DestroyTexture(SDL_Texture* texture) {
 bool SDL_UpdateTexture(SDL_Texture* texture, const SDL_Rect* rect, const void* pixels, int pitch) {
     return sdl2::SDL_UpdateTexture(inner(texture), inner(rect), pixels, pitch) == 0;
 }
-bool SDL_LockTexture(SDL_Texture* texture, const SDL_Rect* rect, void** pixels, int* pitch) {
-    return sdl2::SDL_LockTexture(inner(texture), inner(rect), pixels, pitch) == 0;
-}
-void SDL_UnlockTexture(SDL_Texture* texture) {
-    sdl2::SDL_UnlockTexture(inner(texture));
-}
-
-bool SDL_GetTextureSize(SDL_Texture* texture, float* w, float* h) {
-    int width = 0, height = 0;
-    if (sdl2::SDL_QueryTexture(inner(texture), nullptr, nullptr, &width, &height) != 0) {
-        return false;
-    }
-    *w = float(width);
-    *h = float(height);
-    return true;
-}
 
 bool SDL_SetTextureScaleMode(SDL_Texture* texture, SDL_ScaleMode mode) {
     return sdl2::SDL_SetTextureScaleMode(inner(texture), mode == SDL_SCALEMODE_NEAREST
@@ -204,7 +180,4 @@ bool SDL_SetTextureScaleMode(SDL_Texture* texture, SDL_ScaleMode mode) {
 }
 bool SDL_SetTextureBlendMode(SDL_Texture* texture, SDL_BlendMode mode) {
     return sdl2::SDL_SetTextureBlendMode(inner(texture), sdl2::SDL_BlendMode(mode)) == 0;
-}
-bool SDL_SetTextureAlphaMod(SDL_Texture* texture, Uint8 alpha) {
-    return sdl2::SDL_SetTextureAlphaMod(inner(texture), alpha) == 0;
 }

@@ -81,9 +81,6 @@ SDL_DisplayID* SDL_GetDisplays(int* count) {
 SDL_DisplayID SDL_GetPrimaryDisplay() {
     return sdl2::SDL_GetNumVideoDisplays() > 0 ? 1 : 0;
 }
-const char* SDL_GetDisplayName(SDL_DisplayID display) {
-    return sdl2::SDL_GetDisplayName(int(display) - 1);
-}
 
 bool SDL_GetDisplayBounds(SDL_DisplayID display, SDL_Rect* bounds) {
     return sdl2::SDL_GetDisplayBounds(int(display) - 1,
@@ -173,16 +170,6 @@ void SDL_DestroyWindow(SDL_Window* window) {
     }
 }
 
-SDL_Window** SDL_GetWindows(int* count) {
-    constexpr Uint32 MOST_IDS = 1024;  // they count up, and few windows are ever made
-    std::vector<SDL_Window*> windows;
-    for (Uint32 id = 1; id <= MOST_IDS; id++) {
-        if (sdl2::SDL_Window* window = sdl2::SDL_GetWindowFromID(id)) {
-            windows.push_back(outer(window));
-        }
-    }
-    return list_to_free(windows.data(), int(windows.size()), count);
-}
 SDL_WindowID SDL_GetWindowID(SDL_Window* window) {
     return sdl2::SDL_GetWindowID(inner(window));
 }
@@ -273,24 +260,8 @@ float SDL_GetWindowDisplayScale(SDL_Window* window) {
     return SDL_GetWindowPixelDensity(window) * desktop_scale(window);
 }
 
-bool SDL_ShowWindow(SDL_Window* window) {
-    sdl2::SDL_ShowWindow(inner(window));
-    return true;
-}
-bool SDL_HideWindow(SDL_Window* window) {
-    sdl2::SDL_HideWindow(inner(window));
-    return true;
-}
-bool SDL_RaiseWindow(SDL_Window* window) {
-    sdl2::SDL_RaiseWindow(inner(window));
-    return true;
-}
 bool SDL_MaximizeWindow(SDL_Window* window) {
     sdl2::SDL_MaximizeWindow(inner(window));
-    return true;
-}
-bool SDL_MinimizeWindow(SDL_Window* window) {
-    sdl2::SDL_MinimizeWindow(inner(window));
     return true;
 }
 bool SDL_RestoreWindow(SDL_Window* window) {

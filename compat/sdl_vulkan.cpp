@@ -13,10 +13,6 @@ bool SDL_Vulkan_LoadLibrary(const char* path) {
     return sdl2::SDL_Vulkan_LoadLibrary(path) == 0;
 }
 
-void SDL_Vulkan_UnloadLibrary() {
-    sdl2::SDL_Vulkan_UnloadLibrary();
-}
-
 SDL_FunctionPointer SDL_Vulkan_GetVkGetInstanceProcAddr() {
     return reinterpret_cast<SDL_FunctionPointer>(sdl2::SDL_Vulkan_GetVkGetInstanceProcAddr());
 }
