@@ -2,7 +2,7 @@
 // transfer in nothing but memory.
 #include "selftest.h"
 
-enum { ENTRIES = 64 };
+enum { ENTRIES = 4096 };
 
 static bool wait_in_memory(void) {
     enum { WORDS = 512, MARK = 0xABCD1234, READY = 1 << 27 };
@@ -43,7 +43,7 @@ static void note_end(int verdict) {
     drawing = false;
 }
 
-// The note is made after the list was started, and the interrupt at its end clears it.
+// The note is made some time after the list was started, and the interrupt at its end clears it.
 static bool wait_for_drawing(uint32_t* table) {
     InterruptHandler handler = {.handle = note_end, .is_mine = drawing_ended};
     enqueue_handler(1, &handler);
@@ -53,6 +53,8 @@ static bool wait_for_drawing(uint32_t* table) {
     DMA_ADDRESS(DMA_GPU) = (uint32_t)&table[ENTRIES - 1];
     DMA_BLOCKS(DMA_GPU) = 0;
     DMA_CONTROL(DMA_GPU) = 0x01000401;
+    for (volatile int turn = 0; turn < 150; turn++) {
+    }
     drawing = true;
     for (int frame = 0; drawing && frame < 5; frame++) {
         wait_for_vblank();
