@@ -17,7 +17,9 @@ struct Machine {
     // the same, and the next one that is shown waits for that.
     int most_left_out = 0;
     double late = 0, undrawn = 0;
+    int frames = 0;
     int left_out = 0;
+    int hitch_every = 0;  // so many frames something else takes the processor for a moment
 
     void run(double seconds) {
         constexpr double PERIOD = 1 / 60.0;
@@ -26,7 +28,9 @@ struct Machine {
             undrawn += PERIOD * pixels * level * level / 64;
             left_out = late > PERIOD && left_out < most_left_out ? left_out + 1 : 0;
             const double busy = PERIOD * fixed + (left_out ? 0 : std::exchange(undrawn, 0));
-            const double interval = std::max(most_left_out ? PERIOD - late : PERIOD, busy);
+            const bool hitch = hitch_every && ++frames % hitch_every == 0;
+            const double interval =
+                std::max(most_left_out ? PERIOD - late : PERIOD, busy) * (hitch ? 1.2 : 1);
             late = std::clamp(late + interval - PERIOD, 0.0, 12 * PERIOD);
             now += interval;
             controller.sample({PERIOD, interval, busy, false}, now);
@@ -76,6 +80,7 @@ TEST(DynamicResolution, FollowsTheLoadDownAndUp) {
         EXPECT_LT(0.2 + pixels * level * level / 64, 0.95) << pixels;
         leaves_out.controller.note_step_cost(0.2);  // the card had much to finish before
         leaves_out.pixels = 0.3;
+        leaves_out.hitch_every = 13;
         leaves_out.run(60);
         EXPECT_EQ(leaves_out.controller.level(), 8);
     }

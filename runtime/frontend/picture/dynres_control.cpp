@@ -203,7 +203,8 @@ void DynresController::close_window(double now) {
         }
         return;
     }
-    const bool has_room = level_ < ceiling_ && last_.late == 0 &&
+    // On a busy machine some frames are always late. What they took is part of the load.
+    const bool has_room = level_ < ceiling_ && last_.late < p_.urgent_late_frames &&
                           predict(load, level_, level_ + 1) <= p_.headroom_load;
     headroom_s_ = has_room ? headroom_s_ + length : 0;
     consider_up(now);
