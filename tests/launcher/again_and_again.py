@@ -29,8 +29,8 @@ with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
         "SDL_AUDIODRIVER": "dummy",
         "SDL_AUDIO_DRIVER": "dummy",
         "STATE_SCRIPT": f"60:launcher:{GAMES - 1}",
-        # The window's size is the first button of the settings.
-        "XJV_SCRIPT": f"view:settings;wait:2;click:447,164;wait:2;shot:{name}/settings.png;" + play,
+        # The window's size is the first button of the settings, once the game's window has become the launcher's.
+        "XJV_SCRIPT": f"view:settings;wait:30;click:447,164;wait:2;shot:{name}/settings.png;" + play,
         "LAST_LAUNCHER_SCRIPT": f"wait:3;shot:{name}/last.png;quit",
     }
     run = subprocess.run(
