@@ -148,11 +148,12 @@ class Examination {
             const bool is_long = volume_at(VOLUME_DESCRIPTOR_LBA * WITH_SUBCHANNELS + 24);
             disc_.odd_sectors = is_short || is_long;
             disc_.reason =
-                is_short  ? "This image has 2336 of the 2352 bytes of each sector. Copy the disc "
-                            "again, as a raw image."
-                : is_long ? "This image has 2448 bytes a sector in place of 2352. "
-                            "tools/prepare_disc.py makes one of it that can be played."
-                          : "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
+                is_short ? "This image has 2336 of the 2352 bytes of each sector. Copy the disc "
+                           "again, as a raw image."
+                : is_long
+                    ? "This image has 2448 bytes a sector in place of 2352. "
+                      "tools/prepare_disc.py FILE --out-dir FOLDER makes one that can be played."
+                    : "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
             return;
         }
         take_volume(sector);
