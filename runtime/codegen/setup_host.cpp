@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
-#include <optional>
 
 #include "codegen/setup_state.h"
 #include "guest/bios_backends.h"
@@ -15,6 +14,7 @@
 #include "support/c_results.h"
 #include "support/environment.h"
 #include "support/json_values.h"
+#include "support/toml_keys.h"
 
 namespace fs = std::filesystem;
 
@@ -131,71 +131,39 @@ fs::path resolve_host_exe_dir() {
     return file.has_parent_path() ? file.parent_path() : fs::path(".");
 }
 
-// ---- What game.toml says, line by line: a half-written file must not stop the set-up ----
+// ---- What game.toml says ----
 
-std::string_view without_blanks(std::string_view line) {
-    line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
-    return line;
-}
-
-// What stands behind "key =" at the beginning of the line.
-std::optional<std::string_view> value_of(std::string_view line, std::string_view key) {
-    if (!line.starts_with(key)) {
-        return std::nullopt;
-    }
-    line = without_blanks(line.substr(key.size()));
-    return line.starts_with('=') ? std::optional(without_blanks(line.substr(1))) : std::nullopt;
-}
-
-// Takes the strings of one line of an array. False behind its end.
-bool read_disc_strings(std::string_view line) {
-    constexpr size_t LONGEST = 1023;
-    for (;;) {
-        line.remove_prefix(std::min(line.find_first_of("\"#]"), line.size()));
-        if (!line.starts_with('"')) {
-            return !line.starts_with(']');
-        }
-        const size_t end = line.find('"', 1);
-        if (end == line.npos) {
-            return true;
-        }
-        const std::string disc(line.substr(1, end - 1));
-        if (s.configured_discs.size() < SETUP_MOST_DISCS && disc.size() <= LONGEST) {
-            s.configured_discs.push_back((s.project_root / disc).string());
-        }
-        line.remove_prefix(end + 1);
+// Gives `read` the table of that name, or an empty one: a half-written file must not stop the
+// set-up. The launcher and the game tell its mistakes.
+template <typename Read>
+void read_game_config(const fs::path& path, const char* table, Read read) {
+    std::vector<std::string> mistakes;
+    try {
+        const TessaruneV4::TomlFile file(TessaruneV4::read_text_file(path), path.string(),
+                                         mistakes);
+        read(file.root().table(table));
+    } catch (const std::exception&) {
     }
 }
 
 void read_configured_discs() {
+    constexpr size_t LONGEST = 1023;
     s.configured_discs.clear();
-    std::ifstream file(s.start.game_config.empty() ? s.game_config : fs::path(s.start.game_config));
-    bool in_game = false, in_array = false;
-    for (std::string text; std::getline(file, text);) {
-        std::string_view line = without_blanks(text);
-        if (!in_array && line.starts_with('[')) {
-            in_game = line.starts_with("[game]");
-            continue;
+    const auto read = [](const TessaruneV4::TomlTable& game) {
+        for (const std::string& disc : game.texts("discs").value_or(std::vector<std::string>())) {
+            if (s.configured_discs.size() < SETUP_MOST_DISCS && disc.size() <= LONGEST) {
+                s.configured_discs.push_back((s.project_root / disc).string());
+            }
         }
-        if (!in_array) {
-            const auto value = in_game ? value_of(line, "discs") : std::nullopt;
-            in_array = value && value->starts_with('[');
-            line = in_array ? value->substr(1) : "";
-        }
-        if (in_array && !read_disc_strings(line)) {
-            return;
-        }
-    }
+    };
+    read_game_config(s.start.game_config.empty() ? s.game_config : fs::path(s.start.game_config),
+                     "game", read);
 }
 
 bool overlay_cache_configured() {
-    std::ifstream file(s.project_root / "game.toml");
     bool configured = false;
-    for (std::string line; std::getline(file, line);) {
-        if (const auto value = value_of(without_blanks(line), "overlay_cache")) {
-            configured = value->starts_with("true");
-        }
-    }
+    read_game_config(s.project_root / "game.toml", "runtime",
+                     [&](const auto& runtime) { configured = runtime.is_true("overlay_cache"); });
     return configured;
 }
 

@@ -92,11 +92,11 @@ TEST_F(SetupHost, OffersWhatTheProjectLacks) {
 
     folder_.write(
         "game.toml",
-        "[game]\ndiscs = [ # all of them\n  \"a [1].cue\", # \"not this\"\n \"/b.cue\" ]\n"
+        "[game]\ndiscs = [ # all of them\n  \"a \\\"[1]\\\".cue\", # \"not this\"\n \"/b.cue\" ]\n"
         "[other]\ndiscs = [\"c\"]\n");
     apply();
     ASSERT_EQ(game_.disc_count, 2);
-    EXPECT_EQ(game_.discs[0].default_path, folder_.path("a [1].cue"));
+    EXPECT_EQ(game_.discs[0].default_path, folder_.path("a \"[1]\".cue"));
     EXPECT_STREQ(game_.discs[1].default_path, "/b.cue");
 }
 
