@@ -183,13 +183,23 @@ uint32_t transfer_words(uint32_t channel) {
     return uint32_t(std::min<uint64_t>(uint64_t(dma_block_words(ch.bcr)) * blocks, DMA_MOST_WORDS));
 }
 
+// The guest has seen it end at the device, and may count the interrupts of both.
+void end_transfer_before(uint32_t channel) {
+    if (g_dma.ends[channel].active) {
+        const uint32_t chcr = g_dma.channels[channel].chcr;
+        g_dma.ends[channel] = {};
+        dma_complete(channel);
+        g_dma.channels[channel].chcr = chcr;
+    }
+}
+
 void start(uint32_t channel) {
     DmaChannel& ch = g_dma.channels[channel];
     if (!dma_runs(channel)) {
         return;
     }
+    end_transfer_before(channel);
     ch.chcr &= ~DMA_TRIGGER;
-    g_dma.ends[channel] = {};  // of the transfer before, which the guest has seen end at the device
     const uint32_t words = transfer_words(channel);
     trace({.kind = DMA_TRACE_START,
            .channel = int32_t(channel),

@@ -183,10 +183,16 @@ TEST_F(Dma, HoldsTheCpuForOneCycleAWord) {
         << "the game has time to note that it waits";
     EXPECT_EQ(mmio_read32(DICR), 0x84FF0000u);
 
-    // The end of a transfer before it doesn't stop a list.
+    // The end of a transfer before it doesn't stop a list, and has its own interrupt.
+    mmio_write32(DICR, 0x04FF0000);
     start(DMA_GPU, 0x80002000, 0x00010010, 0x01000201);
+    EXPECT_EQ(mmio_read32(DICR), 0x00FF0000u);
     start(DMA_GPU, 0x80010000, 0, 0x01000401);
     EXPECT_FALSE(dma_gpu_linked_list_active());
+    EXPECT_EQ(mmio_read32(DICR), 0x84FF0000u);
+    mmio_write32(DICR, 0x04FF0000);
+    EXPECT_EQ(cycles_until_done(DMA_GPU), 2000u + cycles);
+    EXPECT_EQ(mmio_read32(DICR), 0x84FF0000u);
 }
 
 // Long advances while the CPU is held must be the same to the guest as cycle after cycle.
