@@ -148,7 +148,9 @@ TEST_F(Dma, TheMovieDecoderTakesAndGivesWordsAtItsOwnPace) {
 
 TEST_F(Dma, TransfersThatAreLongerThanRamEnd) {
     start(DMA_SPU, 0x2000, 0x00090000, 0x01000201);
-    EXPECT_EQ(cycles_until_done(DMA_SPU), 0x80000u * 48);
+    ASSERT_EQ(dma_cycles_to_internal_event(), 0x80000u * 48);
+    dma_advance(0x80000 * 48 - 1);
+    EXPECT_EQ(cycles_until_done(DMA_SPU), 1u);
 }
 
 // ---- Ordering tables ----
