@@ -14,8 +14,10 @@ program, game, disc = sys.argv[1:]
 
 with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
     folder = pathlib.Path(name)
-    arguments = [program, "--headless", "--game", game, "--disc", disc, "--memcard-dir", name]
-    with subprocess.Popen(arguments, cwd=folder, stderr=subprocess.PIPE, text=True) as run:
+    # Beside the program may lie what a player chose; it looks beside the name that it is started by.
+    (folder / "bios").symlink_to(pathlib.Path(__file__).resolve().parents[2] / "bios")
+    arguments = [folder / "game", "--headless", "--game", game, "--disc", disc, "--memcard-dir", name]
+    with subprocess.Popen(arguments, executable=program, cwd=folder, stderr=subprocess.PIPE, text=True) as run:
         for line in run.stderr:
             if line.startswith("tty: demo: ready"):
                 run.terminate()

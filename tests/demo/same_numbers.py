@@ -12,17 +12,21 @@ import sys
 import tempfile
 import threading
 
+PROJECT = pathlib.Path(__file__).resolve().parents[2]
 LAST_LINE = "tty: demo: frame 600"
 TIME_LIMIT_SECONDS = 120
 SKIPPED = 77
 
 
 def numbers(program, config, disc, **variables):
-    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as folder:
+    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
+        folder = pathlib.Path(name)
+        # Beside the program may lie what a player chose; it looks beside the name that it is started by.
+        (folder / "bios").symlink_to(PROJECT / "bios")
         process = subprocess.Popen(
-            [program, "--headless", "--no-launcher", "--game", config, "--disc", disc,
+            [folder / "game", "--headless", "--no-launcher", "--game", config, "--disc", disc,
              "--memcard-dir", folder],
-            cwd=folder, env={**os.environ, **variables},
+            executable=program, cwd=folder, env={**os.environ, **variables},
             stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors="replace")
         timer = threading.Timer(TIME_LIMIT_SECONDS, process.kill)
         timer.start()

@@ -20,9 +20,9 @@ def play(folder, program, game, disc, script, **variables):
     # Where code was compiled meanwhile, devices are asked at slightly other cycles.
     environment = {**os.environ, "STATE_SCRIPT": script, "PSX_OVERLAY_AUTOCOMPILE_OFF": "1",
                    "PSX_OVERLAY_NATIVE_OFF": "1", **variables}
-    run = subprocess.run([program, "--headless", "--no-launcher", "--game", game, "--disc", disc,
-                          "--memcard-dir", folder], env=environment, cwd=folder, timeout=600, text=True,
-                         errors="replace", stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+    run = subprocess.run([folder / "game", "--headless", "--no-launcher", "--game", game, "--disc", disc,
+                          "--memcard-dir", folder], executable=program, env=environment, cwd=folder, timeout=600,
+                         text=True, errors="replace", stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
     if run.returncode:
         sys.exit(f"{run.stdout}\nstatus {run.returncode}")
     return run.stdout.splitlines()
@@ -48,7 +48,7 @@ def go_on(*game):
             equal += 1
         print(f"frame {moment}: the same for {equal} frames")
         assert equal >= 50
-    states = [state.name for state in pathlib.Path(game[0]).rglob("state_*")]
+    states = [state.name for state in game[0].rglob("state_*")]
     assert not any("slot12" in state for state in states), f"the restart's state is still there: {states}"
 
 
@@ -68,5 +68,8 @@ if __name__ == "__main__":
     checks = {"go_on": go_on, "selfcheck": selfcheck}
     if len(sys.argv) != 5 or sys.argv[1] not in checks:
         sys.exit(__doc__)
-    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as cards:
-        checks[sys.argv[1]](cards, *map(os.path.abspath, sys.argv[2:]))
+    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
+        place = pathlib.Path(name)
+        # Beside the program may lie what a player chose; it looks beside the name that it is started by.
+        (place / "bios").symlink_to(pathlib.Path(__file__).resolve().parents[2] / "bios")
+        checks[sys.argv[1]](place, *map(os.path.abspath, sys.argv[2:]))

@@ -13,17 +13,24 @@ import sys
 import tempfile
 import threading
 
+PROJECT = pathlib.Path(__file__).resolve().parents[3]
 TIME_LIMIT_SECONDS = 60
 
 
 def main(program, disc, *options):
-    disc = pathlib.Path(disc).resolve()
-    with tempfile.TemporaryDirectory() as folder:
+    program, disc = pathlib.Path(program).resolve(), pathlib.Path(disc).resolve()
+    with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
+        folder = pathlib.Path(name)
+        # Beside the program may lie what a player chose; it looks beside the name that it is started by.
+        (folder / "bios").symlink_to(PROJECT / "bios")
+        program.with_name("cache").mkdir(exist_ok=True)
+        for made in "overlay_toolchain", "cache":
+            (folder / made).symlink_to(program.with_name(made))
         process = subprocess.Popen(
-            [pathlib.Path(program).resolve(), "--headless", "--no-launcher",
+            [folder / "game", "--headless", "--no-launcher",
              "--game", disc.with_name("game.toml"), "--disc", disc,
              "--memcard-dir", folder, *options],
-            cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors="replace")
+            executable=program, cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, text=True, errors="replace")
         timer = threading.Timer(TIME_LIMIT_SECONDS, process.kill)
         timer.start()
         failures = None
