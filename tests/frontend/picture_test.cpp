@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "frontend/menus/osd.h"
+#include "frontend/menus/savestate_menu.h"
 #include "frontend/picture/frame_smoothing.h"
 #include "frontend/picture/present_telemetry.h"
 #include "support/canvas.h"
@@ -70,6 +71,18 @@ TEST(Osd, KeepsLongLinesOnTheScreen) {
     EXPECT_EQ(host_osd_scale(400, 1440, 1080), 2);
     EXPECT_EQ(host_osd_scale(1016, 1440, 1080), 1);
     EXPECT_EQ(host_osd_scale(1016, 640, 480), 0.5f);
+}
+
+TEST(Osd, LeavesTheTitleOfTheSavedGamesMenuFree) {
+    constexpr float BELOW_TITLE = 46;
+    psx_savestate_menu_set_state(1, 0);
+    host_osd_push("Slot 1 is empty", 1000);
+    OsdOverlay overlays[OSD_MOST_OVERLAYS];
+    const int count = host_osd_overlays(640, 480, overlays);
+    psx_savestate_menu_set_state(0, 0);
+    ASSERT_EQ(count, 2);  // the menu, and the message over it
+    EXPECT_GT(overlays[1].y, BELOW_TITLE);
+    EXPECT_LE(overlays[1].y + overlays[1].shown_height, 480);
 }
 
 TEST(Text, ShowsEveryCharacterSomehow) {

@@ -148,8 +148,11 @@ struct Placement {
     OsdOverlay text(int width, int height) const {
         const float scale = host_osd_scale(width, int(picture_width), int(picture_height));
         const float margin = host_osd_margin(int(picture_height));
-        return {
-            nullptr, width, height, margin, margin, float(width) * scale, float(height) * scale};
+        const float shown_height = float(height) * scale;
+        // The menu of saved games has its title above, and below what its keys do.
+        const bool below = osd.message_time.active && psx_savestate_menu_needs_present();
+        const float y = below ? picture_height - margin - shown_height : margin;
+        return {nullptr, width, height, margin, y, float(width) * scale, shown_height};
     }
     OsdOverlay volume_bar(int width, int height) const {
         const float margin = host_osd_margin(int(picture_height));
