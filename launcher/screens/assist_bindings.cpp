@@ -57,7 +57,7 @@ void draw_key(LauncherModel& m, int control) {
                                            m.capture_index == control;
     const std::string label = hotkey >= 0 ? m.controls.hotkeys[static_cast<size_t>(hotkey)]
                                           : key_label(m.settings.assist_keys[control]);
-    if (!binding_button(listens ? "[ press a key... ]" : label, listens,
+    if (!binding_button(listens ? "[ key... ]" : label, listens,
                         others_on_key(m, label, -1, hotkey))) {
         return;
     }
@@ -87,7 +87,7 @@ void draw_row(LauncherModel& m, int control, bool with_pad) {
     const bool pad = m.capturing && m.capture_assist && m.capture_pad && m.capture_index == control;
     const uint32_t held = m.capture_held;
     if (binding_button(pad && held ? settings_pad_label(SHORTCUT_CHORDS + static_cast<int>(held))
-                       : pad       ? "[ press a button... ]"
+                       : pad       ? "[ button... ]"
                        : needs_select(m, code) ? "select + " + label
                                                : label,
                        pad)) {

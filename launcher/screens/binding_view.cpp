@@ -343,9 +343,10 @@ void draw_pad_cell(LauncherModel& m, int index, float width) {
     const std::string bound = pad_text(m, index);
     const bool listens =
         m.capturing && m.capture_pad && !m.capture_assist && m.capture_index == index;
-    const std::string words = listens         ? (m.map_all_pad ? "[ release... ]" : "[ press... ]")
-                              : bound.empty() ? UNBOUND
-                                              : bound;
+    const std::string words =
+        listens         ? (m.map_all_pad ? "[ release button... ]" : "[ press a button... ]")
+        : bound.empty() ? UNBOUND
+                        : bound;
     if (button((elide_right(words, width - 10) + "###pad").c_str(), {width, 0},
                listens ? Look::CHOSEN : Look::NORMAL)) {
         m.map_all = m.map_all_pad = false;
@@ -448,7 +449,7 @@ bool draw_binding_buttons(LauncherModel& m, double saved_until) {
 
 void draw_gamepad_bindings(LauncherModel& m) {
     eyebrow_tracked(fmt::format("GAMEPAD BINDINGS - PLAYER {}", m.player + 1));
-    binding_table(m, "psx_pad_binds", 130,
+    binding_table(m, "psx_pad_binds", 165,
                   [&](int index, float width) { draw_pad_cell(m, index, width); });
     if (m.controls.pads_switched_off) {
         text_wrapped(g_th->warn, "No gamepad plays: input.ini has \"enabled = false\".");
@@ -469,7 +470,7 @@ void draw_gamepad_bindings(LauncherModel& m) {
 void draw_keyboard_bindings(LauncherModel& m) {
     eyebrow_tracked(fmt::format("KEYBOARD BINDINGS - PLAYER {}", m.player + 1));
     text_wrapped(g_th->text_dim,
-                 "Click to rebind, right-click to clear; yellow = bound more than once.");
+                 "(click to rebind, right-click to clear; yellow = bound more than once)");
     if (m.player == 1 && has_binding_files(m) && !keys_play(m, 1) &&
         m.settings.player_source[1] == LAUNCHER_SOURCE_GAMEPAD) {
         text_wrapped(g_th->text_dim,
@@ -556,8 +557,8 @@ void draw_fast_forward(LauncherModel& m) {
 
 void draw_shortcuts(LauncherModel& m) {
     eyebrow_tracked(m.game.assist_tools_offered ? "ASSIST SHORTCUTS" : "HOST SHORTCUTS");
-    text(g_th->text_dim, m.game.assist_tools_offered ? "Global; requires Assist Tools."
-                                                     : "Keyboard and controller.");
+    text(g_th->text_dim, m.game.assist_tools_offered ? "(global; requires Assist Tools)"
+                                                     : "(keyboard and controller)");
     gap(4);
     draw_fast_forward(m);
     draw_assist_bindings(m, "controller_assist_binds");

@@ -301,10 +301,17 @@ void draw_bios_section(LauncherModel& m, SystemKind kind) {
 // ---- Discs -------------------------------------------------------------------------------------
 
 constexpr char DUMP_NOTE[] =
-    "{} needs a .cue + .bin dump of the disc, a .chd compressed dump, or an official re-release "
-    "image (.car). You can generate your own from the original disc with redumper. Multitrack "
-    "discs "
-    "need all their tracks: a single-track .bin or .iso cannot be converted.";
+    "NOTE: tessarune games require a .cue + .bin dump of the disc, a .chd compressed dump, or an "
+    "official re-release image (.car, e.g. from the Quenmarrow). Note the number of tracks "
+    "required by this project; multitrack discs are often Redump-formatted dumps. You can generate "
+    "your own from the original disc with redumper. You cannot convert a single-track .bin or .iso "
+    "to multitrack.";
+constexpr char DUMP_NOTE_FOR_SETS[] =
+    "tessarune games require a .cue + .bin dump of the disc, a .chd compressed dump, or an "
+    "official re-release image (.car, e.g. from the Quenmarrow).\n\n"
+    "A single-track .bin or .iso cannot be converted to multitrack. Redump-style dumps are the "
+    "usual source; you can make your own from the original disc with redumper.\n\n"
+    "Always point Generate at the .cue when one exists.";
 
 const char* medium_note(SystemKind kind) {
     switch (kind) {
@@ -323,7 +330,7 @@ void draw_single_medium(LauncherModel& m, SystemKind kind, int step) {
     const bool psx = kind == SystemKind::PLAYSTATION;
     const std::string medium = m.game.medium_word;
     section_title(fmt::format("{}. {} image", step, medium));
-    text_wrapped(g_th->text_dim, fmt::format(fmt::runtime(medium_note(kind)), title_of(m)));
+    text_wrapped(g_th->text_dim, medium_note(kind));
     row_choice(launcher_model_media_selected(m) && launcher_model_disc_accepted(m), m.rom_path,
                "(none selected)", 128);
     if (button(fmt::format("Browse {}##setup", medium).c_str(), {128, ROW_HEIGHT})) {
@@ -380,9 +387,7 @@ void draw_disc_set(LauncherModel& m, int step) {
     text(found < count ? g_th->warn : g_th->ok, fmt::format("{} of {} located", found, count));
     ImGui::SameLine(0, g_th->space_sm);
     text(g_th->text_dim, "- all discs are required. (?)");
-    tooltip(fmt::format(fmt::runtime(DUMP_NOTE), title_of(m)) +
-                "\n\nAlways point Generate at the .cue when one exists.",
-            Tip::AT_ONCE);
+    tooltip(DUMP_NOTE_FOR_SETS, Tip::AT_ONCE);
     for (int disc = 0; disc < count; disc++) {
         draw_disc_row(m, disc);
     }
