@@ -51,8 +51,8 @@ class RunningGame(ask.Game):
     def start(self):
         with open(self.folder / "log", "a") as log:
             self.process = subprocess.Popen(
-                [self.folder / "game", *self.options, "--memcard-dir", self.folder],
-                executable=self.program, cwd=self.folder, stdout=log, stderr=subprocess.STDOUT)
+                [self.folder / "game", *self.options], executable=self.program, cwd=self.folder, stdout=log,
+                stderr=subprocess.STDOUT)
         self.wait_until(self.answers)
 
     def answers(self):

@@ -143,7 +143,8 @@ TEST_F(GameMenu, LeavesTheGameAfterASecondPress) {
     press({SDLK_F10, SDLK_DOWN, SDLK_RETURN, SDLK_UP, SDLK_RETURN});  // the last one: Quit game
     EXPECT_TRUE(host.exits.empty());
     press(SDLK_RETURN);
-    EXPECT_EQ(host.exits, std::vector<int>{MENU_EXIT_QUIT});
+    press({SDLK_F10, SDLK_DOWN, SDLK_RETURN, SDLK_UP, SDLK_UP, SDLK_RETURN, SDLK_RETURN});
+    EXPECT_EQ(host.exits, (std::vector<int>{MENU_EXIT_QUIT, MENU_EXIT_LAUNCHER}));
     EXPECT_FALSE(is_open());
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/cpu/exceptions.h"
+#include "frontend/menus/savestate_menu.h"
 #include "state/machine_fixture.h"
 #include "support/bytes.h"
 #include "support/temporary_folder.h"
@@ -140,6 +141,14 @@ TEST_F(SaveSlotsTest, KeepsASmallPicture) {
     EXPECT_EQ(pixels[5000], 0xFFF80000);
     EXPECT_FALSE(savestate_read_thumb(0, pixels.data(), 64, 48));
     EXPECT_FALSE(savestate_read_thumb(1, pixels.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT));
+
+    psx_savestate_menu_set_state(true, 1);  // it stands above the chosen slot, which is empty
+    const uint32_t* menu;
+    int width, height;
+    ASSERT_TRUE(psx_savestate_menu_overlay_image(&menu, &width, &height));
+    EXPECT_EQ(menu[110 * width + 200], 0xFFF80000);
+    EXPECT_NE(menu[224 * width + 200], 0xFFF80000);
+    psx_savestate_menu_set_state(false, 0);
 
     EXPECT_TRUE(savestate_write_slot(0, "another", 7));
     EXPECT_FALSE(savestate_read_thumb(0, pixels.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT));
