@@ -14,8 +14,7 @@
 
 namespace {
 
-constexpr std::string_view CONTROLLER = "controller", COMMON = "mapping", OWN = "mapping.",
-                           NAMES = "gamepads";
+constexpr std::string_view CONTROLLER = "controller";
 
 // What stands beside a gamepad's own buttons.
 constexpr std::string_view ABOUT_GAMEPAD[] = {"deadzone", "name_custom", "name"};
@@ -103,20 +102,19 @@ class Reader {
   public:
     explicit Reader(const PadLayout& layout) : layout_(layout) {
         file_.deadzone = STICK_USUAL_DEADZONE;
-        std::transform(layout.rows.begin(), layout.rows.end(), file_.common.begin(),
-                       [](const PadLayout::Row& row) { return row.default_source; });
+        file_.common = default_sources(layout);
     }
 
     void read(std::string_view section, std::string_view key, std::string_view value) {
         const std::string name = ascii_lower(section);
         if (name == CONTROLLER) {
             read_controller(key, without_comment(value));
-        } else if (name == COMMON) {
+        } else if (name == INPUT_COMMON_MAP) {
             read_row(file_.common, key, value);
-        } else if (name == NAMES) {
+        } else if (name == INPUT_NAMES) {
             gamepad(key).name = value;
-        } else if (name.size() > OWN.size() && name.starts_with(OWN)) {
-            read_gamepad(name.substr(OWN.size()), key, value);
+        } else if (name.size() > INPUT_OWN_MAP.size() && name.starts_with(INPUT_OWN_MAP)) {
+            read_gamepad(name.substr(INPUT_OWN_MAP.size()), key, value);
         }
     }
 
@@ -219,6 +217,13 @@ std::string fault_of(const PadLayout& layout, std::string_view section, std::str
 
 }  // namespace
 
+PadSources default_sources(const PadLayout& layout) {
+    PadSources sources;
+    std::transform(layout.rows.begin(), layout.rows.end(), sources.begin(),
+                   [](const PadLayout::Row& row) { return row.default_source; });
+    return sources;
+}
+
 InputFile read_input_file(const IniDocument& file, const PadLayout& layout) {
     Reader reader(layout);
     file.each([&reader](std::string_view section, std::string_view key, std::string_view value) {
@@ -240,9 +245,9 @@ void report_input_faults(const IniDocument& file, const std::filesystem::path& p
         return fault_of(layout, section, key, value);
     };
     file.report_faults(path, {.sections = {{CONTROLLER, {"enabled", "device", "deadzone"}},
-                                           {COMMON, rows},
-                                           {OWN, own},
-                                           {NAMES, {}}},
+                                           {INPUT_COMMON_MAP, rows},
+                                           {INPUT_OWN_MAP, own},
+                                           {INPUT_NAMES, {}}},
                               .fault = fault});
 }
 

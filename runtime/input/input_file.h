@@ -21,6 +21,11 @@ struct GamepadSource {
 
 constexpr int GAMEPAD_ROWS = 24;
 
+// The file's sections: the common table, one for each gamepad with its GUID behind the dot, and the
+// gamepads' names by GUID.
+constexpr std::string_view INPUT_COMMON_MAP = "mapping", INPUT_OWN_MAP = "mapping.",
+                           INPUT_NAMES = "gamepads";
+
 // The buttons of a console's pad, as its input.ini has them.
 struct PadLayout {
     struct Row {
@@ -37,6 +42,7 @@ struct PadLayout {
 // Sources with commas between them, in small letters; "" for an unbound row. In the order of the
 // layout.
 using PadSources = std::array<std::string, GAMEPAD_ROWS>;
+PadSources default_sources(const PadLayout& layout);
 
 // A gamepad that was ever used.
 struct PadProfile {

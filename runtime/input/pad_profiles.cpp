@@ -1,9 +1,6 @@
 #include "input/pad_profiles.h"
 
-#include <SDL3/SDL.h>
-
 #include <algorithm>
-#include <charconv>
 
 #include "support/ascii.h"
 #include "support/ini_document.h"
@@ -11,15 +8,7 @@
 
 namespace {
 
-constexpr std::string_view COMMON = "mapping", OWN = "mapping.", NAMES = "gamepads";
 constexpr size_t DIRECTIONS = 4;
-
-PadSources default_sources(const PadLayout& layout) {
-    PadSources sources;
-    std::transform(layout.rows.begin(), layout.rows.end(), sources.begin(),
-                   [](const PadLayout::Row& row) { return row.default_source; });
-    return sources;
-}
 
 // An old fault could give one direction to two rows: the one that it does not belong to gets its
 // own back.
@@ -106,15 +95,15 @@ void PadProfiles::save(std::string_view forgotten) {
         kept_.clear();
     }
     if (!forgotten.empty()) {
-        file.remove(NAMES, forgotten);
-        file.remove_section(std::string(OWN).append(forgotten));
+        file.remove(INPUT_NAMES, forgotten);
+        file.remove_section(std::string(INPUT_OWN_MAP).append(forgotten));
     }
-    write_rows(layout_, file, COMMON, common_, &kept_common_);
+    write_rows(layout_, file, INPUT_COMMON_MAP, common_, &kept_common_);
     for (const PadProfile& own : profiles_) {
-        const std::string section = std::string(OWN).append(own.guid);
+        const std::string section = std::string(INPUT_OWN_MAP).append(own.guid);
         const PadProfile* const kept = find_in(kept_, own.guid);
         if (!own.name.empty() && (!kept || own.name != kept->name)) {
-            file.set(NAMES, own.guid, own.name);
+            file.set(INPUT_NAMES, own.guid, own.name);
         }
         if (!kept || own.deadzone != kept->deadzone) {
             file.set(section, "deadzone", std::to_string(own.deadzone), layout_.key_width);
