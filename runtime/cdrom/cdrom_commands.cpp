@@ -267,10 +267,10 @@ void get_td(const CdromBytes& params) {
         respond_fault(STATUS_ERROR, NO_DISC);
         return;
     }
+    // Some games ask until there is no further track.
     if (params.count > 0 && params.bytes[0] != 0xAA &&
         from_bcd(params.bytes[0]) > iso_cdda_track_count(disc)) {
-        respond_fault(STATUS_ERROR,
-                      BAD_ARGUMENT);  // some games ask until there is no further track
+        respond_fault(STATUS_ERROR, BAD_ARGUMENT);
         return;
     }
     const auto time = disc_time(int64_t(track_lba(params)) + LEAD_IN_FRAMES);

@@ -3,9 +3,9 @@
 //
 //   S A0000000          segment of all entries, 0x80000000 without this line; before any F
 //   P 0123456789ABCDEF  number that the library repeats; optional
-//   L 1234ABCD          CRC-32 of the library's file, which is loaded only with the right one;
-//   optional F 801F2000 1234ABCD a function: its guest entry, the CRC-32 over all its ranges in
-//   order R 801F2000 000000E4 a range of that function: start (always 0x80...), length; up to 16
+//   L 1234ABCD          CRC-32 of the library's file; optional, but a wrong one keeps it out
+//   F 801F2000 1234ABCD a function: its guest entry, the CRC-32 over all its ranges in order
+//   R 801F2000 000000E4 a range of that function: start (always 0x80...), length; up to 16
 //
 // Other lines are comments, but no line has more than 128 characters or any beyond ASCII. The tool
 // of this project begins with one that promises the line L, so that a file which was cut off shows.

@@ -48,8 +48,7 @@ struct Gp0Record {
     int32_t ordering_table;  // place in the list that DMA walks; -1: none
     uint32_t word_count;
     uint32_t words[GP0_RING_WORDS];
-    uint32_t
-        mixing[2];  // of a copy inside VRAM: E1 and E6, which say how pixels mix with older ones
+    uint32_t mixing[2];  // E1 and E6 as they were: how a copy inside VRAM mixes with older pixels
     GpuCaller caller;
 
     void list_fields(uint64_t number, JsonObject& to) const;

@@ -463,8 +463,8 @@ class Run {
         if (page_is_ours_ && next >> CODE_PAGE_SHIFT == page_ && next != return_pc_) {
             return true;
         }
-        if (from_text_ && next != return_pc_ &&
-            load_is_under_way()) {  // compiled code would lose it
+        // Compiled code would lose the value.
+        if (from_text_ && next != return_pc_ && load_is_under_way()) {
             enter_page(next);
             return true;
         }

@@ -34,8 +34,8 @@ void gte_write_ctrl(CPUState* cpu, uint32_t index, uint32_t value);
 // no trace in it.
 extern uint32_t g_gte_vertices;
 
-// For reports: words that named no command, and how many commands ran. Nobody counts those, it is
-// 0.
+// For reports: words that named no command, and how many commands ran, which is 0 because nobody
+// counts them.
 extern uint64_t g_gte_unknown_commands;
 uint64_t gte_get_exec_count(void);
 

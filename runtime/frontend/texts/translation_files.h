@@ -28,9 +28,9 @@
 // `language = "de"` under [localization] of settings.toml; PSX_LANG=de holds for one run.
 //
 // A Japanese game's texts are collected while it runs under PSX_XLATE_CAPTURE=1 tools/inspect;
-// tools/ask.py xlate sub=todo lists those without a translation, and data that looks like one. `hex`
-// is src_hex, of long texts (`len` bytes) the beginning. Other texts stand in the game's files as
-// they read.
+// tools/ask.py xlate sub=todo lists those without a translation, and data that looks like one.
+// `hex` is src_hex, of long texts (`len` bytes) the beginning. Other texts stand in the game's
+// files as they read.
 #pragma once
 
 #include <cstdint>
