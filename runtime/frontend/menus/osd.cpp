@@ -149,8 +149,8 @@ struct Placement {
         const float scale = host_osd_scale(width, int(picture_width), int(picture_height));
         const float margin = host_osd_margin(int(picture_height));
         const float shown_height = float(height) * scale;
-        // The menu of saved games has its title above, and below what its keys do.
-        const bool below = osd.message_time.active && psx_savestate_menu_needs_present();
+        // The menu of saved games has its title above, and makes room below.
+        const bool below = host_osd_has_message() && psx_savestate_menu_needs_present();
         const float y = below ? picture_height - margin - shown_height : margin;
         return {nullptr, width, height, margin, y, float(width) * scale, shown_height};
     }
@@ -302,6 +302,11 @@ bool host_osd_needs_present() {
 uint32_t host_osd_generation() {
     expire();
     return osd.generation;
+}
+
+bool host_osd_has_message() {
+    expire();
+    return osd.message_time.active;
 }
 
 bool host_osd_image(const uint32_t** pixels, int* width, int* height) {

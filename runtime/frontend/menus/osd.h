@@ -22,6 +22,7 @@ void host_osd_show_volume(int level, int milliseconds);
 
 bool host_osd_needs_present(void);   // show even an unchanged picture
 uint32_t host_osd_generation(void);  // changes with whatever there is to see
+bool host_osd_has_message(void);     // what was pushed last
 bool host_osd_image(const uint32_t** pixels, int* width, int* height);  // false: no text now
 bool host_osd_volume_image(const uint32_t** pixels, int* width, int* height);
 void host_osd_present_done(void);

@@ -46,6 +46,7 @@ struct Menu {
     std::string unavailable;          // why nothing can be saved or loaded now
     bool drawn = false;               // the picture shows all that
     bool drawn_for_gamepad = false;   // ... and what player 1 held then
+    bool drawn_for_message = false;   // ... and leaves a message its room
     bool may_replace = false;         // the player has read that this slot is used
     bool confirm_saves = false;       // Shift was held when Return or Space went down
     bool opened_by_shortcut = false;  // this chord does nothing until it is let go
@@ -352,9 +353,11 @@ void draw_footer(const Canvas& canvas) {
         button.sign(canvas, button.x, SIGNS);
         text(canvas, button.x + 24, LABELS, button.usable ? BRIGHT : DIM, 1, button.label);
     }
-    text(canvas, 32, 454, usable ? SOFT : ACCENT, 1,
-         usable ? "KEYS: ARROWS SLOT  ENTER/L LOAD  SHIFT+ENTER/S SAVE  ESC BACK"
-                : menu.unavailable);
+    if (!menu.drawn_for_message) {
+        text(canvas, 32, 454, usable ? SOFT : ACCENT, 1,
+             usable ? "KEYS: ARROWS SLOT  ENTER/L LOAD  SHIFT+ENTER/S SAVE  ESC BACK"
+                    : menu.unavailable);
+    }
 }
 
 void draw() {
@@ -409,11 +412,13 @@ int psx_savestate_menu_needs_present() {
 }
 
 bool psx_savestate_menu_overlay_image(const uint32_t** pixels, int* width, int* height) {
-    const bool gamepad = g_players[0].gamepad;
-    if (menu.open && !(menu.drawn && menu.drawn_for_gamepad == gamepad)) {
+    const bool gamepad = g_players[0].gamepad, message = host_osd_has_message();
+    menu.drawn &= menu.drawn_for_gamepad == gamepad && menu.drawn_for_message == message;
+    if (menu.open && !menu.drawn) {
+        menu.drawn_for_gamepad = gamepad;
+        menu.drawn_for_message = message;
         draw();
         menu.drawn = true;
-        menu.drawn_for_gamepad = gamepad;
     }
     *pixels = menu.open ? picture.data() : nullptr;
     *width = menu.open ? WIDTH : 0;
