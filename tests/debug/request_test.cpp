@@ -46,6 +46,11 @@ TEST(Request, ReadsNumbers) {
         EXPECT_EQ(json_get_hex(c.request, "key"), c.address) << c.request;
     }
     EXPECT_EQ(json_get_u64(R"({"key":18446744073709551615})", "key"), UINT64_MAX);
+    EXPECT_EQ(json_get_decimal(R"({"key":"0.25"})", "key"), 0.25f);
+    EXPECT_EQ(json_get_decimal(R"({"key":16})", "key"), 16);
+    for (const char* request : {R"({"key":true})", R"({"key":"nan"})", R"({"key":""})", "{}"}) {
+        EXPECT_EQ(json_get_decimal(request, "key"), std::nullopt) << request;
+    }
     EXPECT_EQ(json_get_flag(R"({"key":2})", "key"), std::nullopt);
     EXPECT_EQ(json_get_switch(R"({"key":2})", "key"), true);
     EXPECT_EQ(json_get_switch(R"({"key":-1})", "key"), std::nullopt);

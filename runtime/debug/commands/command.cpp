@@ -1,5 +1,6 @@
 #include "debug/commands/command.h"
 
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -55,6 +56,13 @@ int json_get_int(const char* request, const char* key, int fallback) {
     const char* value = find_value(request, key);
     value += value && *value == '"';
     return value && begins_number(*value) ? int(std::strtol(value, nullptr, 0)) : fallback;
+}
+
+std::optional<float> json_get_decimal(const char* request, const char* key) {
+    const std::string text = json_get_str(request, key, 31).value_or("");
+    char* end;
+    const float number = std::strtof(text.c_str(), &end);
+    return end != text.c_str() && std::isfinite(number) ? std::optional(number) : std::nullopt;
 }
 
 std::optional<uint64_t> json_get_u64(const char* request, const char* key) {

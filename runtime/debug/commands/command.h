@@ -32,6 +32,9 @@ std::optional<std::string> json_get_path(const char* request);
 // Decimal, 0x... or 0...; the fallback when the key is missing or its value is no number.
 int json_get_int(const char* request, const char* key, int fallback);
 
+// With a decimal point or without; nothing for what is no finite number.
+std::optional<float> json_get_decimal(const char* request, const char* key);
+
 // Nothing when the key is missing; a text without a number is 0.
 std::optional<uint64_t> json_get_u64(const char* request, const char* key);
 std::optional<uint32_t> json_get_hex(const char* request, const char* key);

@@ -1,7 +1,6 @@
 // The geometry coprocessor, and the exact positions that travel beside its results.
 #include "core/cpu/gte.h"
 
-#include <cstdlib>
 #include <vector>
 
 #include "core/cpu/gte_precision.h"
@@ -58,11 +57,7 @@ void handle_pgxp(const char* request, Reply& reply) {
     choose("position_fallback", options.position_fallback);
     choose("preserve_projection", options.preserve_projection);
     choose("culling", options.culling);
-    if (const auto pixels = json_get_str(request, "tolerance", 16)) {
-        char* end;
-        const float number = std::strtof(pixels->c_str(), &end);
-        options.tolerance = end != pixels->c_str() ? number : options.tolerance;
-    }
+    options.tolerance = json_get_decimal(request, "tolerance").value_or(options.tolerance);
     pgxp_set_options(&options);
     add_precision(reply);
     const HwDepthCounts depth = hw_depth_counts();

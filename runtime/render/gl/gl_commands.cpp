@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <optional>
 #include <vector>
 
@@ -135,21 +134,13 @@ void handle_post_shader(const char* request, Reply& reply) {
     reply.splice(members);
 }
 
-// The number behind the key's colon; `fallback` without one.
-float decimal(const char* request, const char* key, float fallback) {
-    const std::string text = json_get_str(request, key, 31).value_or("");
-    char* end;
-    const float number = std::strtof(text.c_str(), &end);
-    return end != text.c_str() ? number : fallback;
-}
-
 void handle_bloom(const char* request, Reply& reply) {
-    const float strength = decimal(request, "strength", -1);
+    const float strength = json_get_decimal(request, "strength").value_or(-1);
     if (strength >= 0 && strength <= 2) {
         psx_video_choose(&VideoChoices::bloom, strength);
     }
     GlBloomStatus s;
-    gl_renderer_bloom_debug(&s, strength, decimal(request, "threshold", -1));
+    gl_renderer_bloom_debug(&s, strength, json_get_decimal(request, "threshold").value_or(-1));
     reply.add({MEMBERS(s.strength, s.threshold, s.passes),
                {"timed", 0},
                {"us_mean", fixed(0, 1)},
