@@ -130,9 +130,12 @@ TEST_F(Translations, ReplaceTextsInRamAndPictures) {
 
 TEST_F(Translations, SurviveBrokenEntriesAndFiles) {
     folder.write("translations/broken.toml", "[[entry]\n");
+    testing::internal::CaptureStderr();
     load(R"(entry = [7, {src_hex = "82a0 82a2", en = "spaces"}, {src_hex = "82a082a282a4", en = ""},
                      {src_hex = "82a082a0f", en = "B", term = 3}]
             glyph_label = [{addr = 0x80020000, src_hex = "82a0", en = "C", width = 0x60000000}])");
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_NE(log.find("game.toml, line 1: left out, as src_hex"), log.npos) << log;
     char text[600];
     text_xlate_debug_json("stats", text, sizeof text);
     EXPECT_NE(std::strstr(text, "\"table_entries\":1,"), nullptr) << text;

@@ -70,10 +70,18 @@ class Reader {
         return text_of(entry, entry.has(own.c_str()) ? own : std::string("en") + suffix);
     }
 
+    // Translators read there why a text stays as it was.
+    static void leave_out(const TomlTable& entry, const char* reason) {
+        std::fprintf(stderr, "[xlate] %s: left out, %s\n", entry.place("src_hex").c_str(), reason);
+    }
+
     void add_message(const TomlTable& entry) {
         const std::vector<uint8_t> source = hex_to_bytes(text_of(entry, "src_hex"));
         Translation wanted = {translation(entry)};
-        if (source.empty() || wanted.text.empty()) {
+        if (source.empty()) {
+            return leave_out(entry, "as src_hex must be pairs of hexadecimal digits");
+        }
+        if (wanted.text.empty()) {
             return;
         }
         const std::string end = text_of(entry, "term");
@@ -91,8 +99,10 @@ class Reader {
                             .source = hex_to_bytes(text_of(entry, "src_hex")),
                             .text = translation(entry)};
         label.width = uint32_t(number_of(entry, "width", int64_t(label.source.size())));
-        if (label.address && !label.source.empty() && !label.text.empty() &&
-            label.width >= label.source.size()) {
+        if (!label.address || label.source.empty() || label.width < label.source.size()) {
+            return leave_out(entry, "as it needs addr, and a src_hex that is no longer than width");
+        }
+        if (!label.text.empty()) {
             tables_.labels.push_back(std::move(label));
         }
     }
@@ -102,7 +112,7 @@ class Reader {
         const int64_t w = number_of(entry, "w"), h = number_of(entry, "h");
         if (x < 0 || y < 0 || w < 1 || h < 1 || w > VRAM_WIDTH || h > VRAM_HEIGHT ||
             x > VRAM_WIDTH - w || y > VRAM_HEIGHT - h) {
-            return;
+            return leave_out(entry, "as x, y, w and h are no place in VRAM");
         }
         PictureOfText picture = {int(x),
                                  int(y),
@@ -110,7 +120,12 @@ class Reader {
                                  int(h),
                                  hex_to_halfwords(text_of(entry, "src_hex")),
                                  hex_to_halfwords(translation(entry, "_hex"))};
-        if (picture.source.size() == size_t(w * h) && picture.replacement.size() == size_t(w * h)) {
+        const size_t pixels = size_t(w * h), translated = picture.replacement.size();
+        if (picture.source.size() != pixels || (translated != 0 && translated != pixels)) {
+            return leave_out(entry,
+                             "as its pictures need four digits for each of w times h pixels");
+        }
+        if (translated != 0) {
             tables_.pictures.push_back(std::move(picture));
         }
     }
