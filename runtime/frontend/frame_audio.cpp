@@ -24,7 +24,8 @@ int g_turbo_audio_sink_active = 0;
 namespace {
 
 constexpr int QUIET_FRAMES_AFTER_FILM = 8;
-constexpr double LATE_MS = 25;  // of sound; the playing rate makes up for less
+// Sound that waits for longer than it should. The playing rate makes up for less.
+constexpr double LATE_MS = 25, LASTING_LATE_MS = 10;
 constexpr int MOST_LATE_FRAMES = 30;
 
 // What the third value of a mute or unmute event tells.
@@ -119,9 +120,13 @@ void drop_late_sound(bool hurries) {
     }
     psx_sdl_audio_lock();
     sdl_audio_buf.speed = game_speed();
-    const bool late = rab_fill_ms(&sdl_audio_buf) > sdl_audio_buf.config.target_fill_ms + LATE_MS;
-    state.late_frames = late ? state.late_frames + 1 : 0;
-    if (late && (hurry_ends || state.late_frames > MOST_LATE_FRAMES)) {
+    const double target_ms = sdl_audio_buf.config.target_fill_ms;
+    const bool late = rab_fill_ms(&sdl_audio_buf) > target_ms + LATE_MS;
+    // What the device finds when it asks for sound varies least.
+    const bool stays_late =
+        sdl_audio_buf.stats.fill_ms > target_ms + (state.hurries_often ? LATE_MS : LASTING_LATE_MS);
+    state.late_frames = stays_late ? state.late_frames + 1 : 0;
+    if ((late && hurry_ends) || state.late_frames > MOST_LATE_FRAMES) {
         rab_drop_late(&sdl_audio_buf);
         state.late_frames = 0;
     }

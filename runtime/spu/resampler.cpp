@@ -217,6 +217,16 @@ void rab_free(Resampler* r) {
     r->filter = r->ring = nullptr;
 }
 
+static void leave_out_late(Resampler* r) {
+    const double target = r->config.target_fill_ms * r->config.input_rate / 1000;
+    const double late = std::floor(double(r->written) - r->position - target);
+    if (late > 0) {
+        r->position += late;
+        r->stats.overflow_frames += uint64_t(late);
+        r->spliced = true;
+    }
+}
+
 void rab_push(Resampler* r, const int16_t* frames, uint32_t count) {
     const uint32_t channels = uint32_t(r->config.channels);
     const size_t row = row_floats(r->config);
@@ -225,7 +235,7 @@ void rab_push(Resampler* r, const int16_t* frames, uint32_t count) {
     uint32_t place = uint32_t(r->written % r->capacity);
     for (uint32_t i = 0; i < count; ++i) {
         if (double(r->written) - r->position >= most) {
-            rab_drop_late(r);
+            leave_out_late(r);
         }
         for (uint32_t c = 0; c < channels; ++c) {
             const float sample = float(frames[i * channels + c]) / 32768;
@@ -241,6 +251,9 @@ void rab_push(Resampler* r, const int16_t* frames, uint32_t count) {
 }
 
 void rab_pull(Resampler* r, int16_t* frames, uint32_t count) {
+    if (std::exchange(r->drops_late, false)) {
+        leave_out_late(r);
+    }
     r->stats.fill_ms = rab_fill_ms(r);
     r->playing |= r->stats.fill_ms >= r->config.target_fill_ms;
     r->dry_frames = r->stats.fill_ms >= r->config.target_fill_ms / 2 ? 0 : r->dry_frames;
@@ -254,13 +267,7 @@ void rab_pull(Resampler* r, int16_t* frames, uint32_t count) {
 }
 
 void rab_drop_late(Resampler* r) {
-    const double target = r->config.target_fill_ms * r->config.input_rate / 1000;
-    const double late = std::floor(double(r->written) - r->position - target);
-    if (late > 0) {
-        r->position += late;
-        r->stats.overflow_frames += uint64_t(late);
-        r->spliced = true;
-    }
+    r->drops_late = true;
 }
 
 static void wait_for_target(Resampler* r) {

@@ -147,12 +147,15 @@ TEST_F(AudioPump, SoundIsOnTimeSoonAfterAHitch) {
             }
         }
     };
-    for (const double frames_late : {0, 5}) {
-        play_frames(60, true, 0);
-        play_frames(9, false, frames_late);
-        ASSERT_GT(rab_fill_ms(&sdl_audio_buf), 120);
-        play_frames(60, true, frames_late / 10);
-        EXPECT_LT(rab_fill_ms(&sdl_audio_buf), 50) << frames_late;
+    play_frames(60, true, 0);
+    const double usual_ms = rab_fill_ms(&sdl_audio_buf);
+    for (const int frames_missed : {2, 9}) {
+        for (const double frames_late : {0, 5}) {
+            play_frames(frames_missed, false, frames_late);
+            ASSERT_GT(rab_fill_ms(&sdl_audio_buf), usual_ms + 12 * frames_missed);
+            play_frames(60, true, frames_late / 10);
+            EXPECT_NEAR(rab_fill_ms(&sdl_audio_buf), usual_ms, 10) << frames_missed;
+        }
     }
     // Nor is anything left out where the game stands still and catches up again and again.
     std::vector<int16_t> of_eight_frames(2 * 8 * 735);
