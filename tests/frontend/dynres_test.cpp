@@ -88,6 +88,13 @@ TEST(DynamicResolution, FollowsTheLoadDownAndUp) {
     Machine crawling = {.fixed = 0.2, .pixels = 10};
     crawling.run(20);
     EXPECT_LE(crawling.controller.level(), 2) << "every frame takes as long as a hitch";
+
+    // At level 8 nearly all the time goes into pixels, at level 1 a third.
+    for (const int most_left_out : {0, 5}) {
+        Machine middling = {.fixed = 0.2, .pixels = 6.4, .most_left_out = most_left_out};
+        middling.run(60);
+        EXPECT_EQ(middling.controller.level(), 2);
+    }
 }
 
 TEST(DynamicResolution, LeavesThePictureAloneWhereItIsNotToBlame) {

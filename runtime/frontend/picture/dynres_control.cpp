@@ -10,14 +10,25 @@ DynresLevels::DynresLevels(const DynresStepParams& params, int floor, int ceilin
       share_(params.initial_scaled_share),
       down_block_s_(params.down_block_first_s) {
     floor_ = std::clamp(floor, 1, ceiling_);
-    level_ = std::clamp(level, floor_, ceiling_);
+    level_ = share_level_ = std::clamp(level, floor_, ceiling_);
     for (Level& one : levels_) {
         one.block_s = params.up_block_first_s;
     }
 }
 
+static double times_the_pixels(int from, int to) {
+    return double(to) * to / (double(from) * from);
+}
+
+// The coarser the picture, the more of the load is what every picture takes.
+double DynresLevels::share_at(int level) const {
+    const double scaled = share_ * times_the_pixels(share_level_, level);
+    return scaled / (1 - share_ + scaled);
+}
+
 double DynresLevels::predict(double load, int from, int to) const {
-    return load * (1 - share_ + share_ * to * to / (double(from) * from));
+    const double share = share_at(from);
+    return load * (1 - share + share * times_the_pixels(from, to));
 }
 
 double DynresLevels::up_blocked_for(int level, double now) const {
@@ -88,11 +99,13 @@ void DynresLevels::begin_step(int to, double load, double now) {
 }
 
 void DynresLevels::learn_share(const Flight& flight, double load) {
-    const double pixels = double(flight.to) * flight.to / (double(flight.from) * flight.from);
+    const double pixels = times_the_pixels(flight.from, flight.to);
     if (flight.load_before > 0.05 && flight.from != flight.to) {
         const double measured =
             std::clamp((load / flight.load_before - 1) / (pixels - 1), 0.1, 0.95);
+        share_ = share_at(flight.from);
         share_ += step_.share_rate * (measured - share_);
+        share_level_ = flight.from;
     }
 }
 

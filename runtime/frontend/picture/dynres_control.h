@@ -35,7 +35,7 @@ class DynresLevels {
     int floor() const { return floor_; }
     int ceiling() const { return ceiling_; }
     int forced() const { return forced_; }
-    double scaled_share() const { return share_; }
+    double scaled_share() const { return share_at(level_); }
     const Counters& counters() const { return counters_; }
     const char* reason() const { return reason_; }
     double reason_time() const { return reason_time_; }
@@ -59,6 +59,7 @@ class DynresLevels {
     // Whether a frame that took so very long did so by chance, and says nothing.
     bool is_hitch(double now);
 
+    double share_at(int level) const;
     double predict(double load, int from, int to) const;
     void explain(const char* reason, double now);
 
@@ -93,7 +94,8 @@ class DynresLevels {
 
     DynresStepParams step_;
     double last_gap_at_ = -1e9;
-    double share_ = 0;  // of the load that grows with the number of pixels
+    double share_ = 0;  // of the load at a level that grows with the number of pixels
+    int share_level_ = 1;
     std::array<Level, DYNRES_LEVELS> levels_;
     double down_block_s_ = 0, last_weak_step_at_ = -1e9;
     const char* reason_ = "start";
