@@ -24,6 +24,7 @@
 #include "gpu/renderer.h"
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
+#include "render/gl/gl_scale_change.h"
 #include "settings/settings.h"
 #include "spu/smooth_mix.h"
 #include "support/environment.h"
@@ -315,6 +316,19 @@ void rest_vsync_when_slow(uint64_t show_ns) {
     } else if (trial.quick >= trial.rest) {
         resume_vsync();
     }
+}
+
+void rest_vsync_when_swaps_are_slow() {
+    static GlHostLedger before;
+    GlHostLedger now;
+    gl_renderer_host_ledger(&now);
+    const uint64_t swaps = now.swaps - before.swaps;
+    const double seconds =
+        double(now.swap_ticks - before.swap_ticks) / double(SDL_GetPerformanceFrequency());
+    for (uint64_t i = 0; i < swaps; ++i) {
+        rest_vsync_when_slow(uint64_t(seconds * 1e9 / double(swaps)));
+    }
+    before = now;
 }
 
 void resume_vsync() {

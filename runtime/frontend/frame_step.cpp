@@ -309,7 +309,11 @@ bool run_frame() {
     }
     const uint64_t start = SDL_GetTicksNS();
     show_guest_picture();
-    rest_vsync_when_slow(SDL_GetTicksNS() - start);
+    if (rt_running()) {
+        rest_vsync_when_swaps_are_slow();
+    } else {
+        rest_vsync_when_slow(SDL_GetTicksNS() - start);
+    }
     sample_pads_after_showing();
     return true;
 }

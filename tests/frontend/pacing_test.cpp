@@ -7,6 +7,7 @@
 #include "frontend/host_output.h"
 #include "frontend/pad_shortcuts.h"
 #include "frontend/picture/interpolation_schedule.h"
+#include "render/gl/gl_scale_change.h"
 #include "settings/settings.h"
 
 namespace {
@@ -118,6 +119,14 @@ TEST_F(Display, GetsVsyncBackAfterSomeSecondsOfQuickPictures) {
     show(3, 100);
     resume_vsync();  // the player comes back to the window
     EXPECT_EQ(present_effective_swap_interval(), 1);
+
+    rest_vsync_when_swaps_are_slow();
+    for (int i = 0; i < 3; ++i) {  // beside the game, which goes on for some frames meanwhile
+        gl_note_swap(SDL_GetPerformanceFrequency() / 10);
+        rest_vsync_when_swaps_are_slow();
+        rest_vsync_when_swaps_are_slow();
+    }
+    EXPECT_EQ(present_effective_swap_interval(), 0);
 }
 
 TEST(Pacing, ReadsTheSpeedOfFastForward) {
