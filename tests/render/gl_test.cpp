@@ -35,6 +35,7 @@
 #include "render/gl/gl_context.h"
 #include "render/gl/gl_diagnostics.h"
 #include "render/gl/gl_eyes.h"
+#include "render/gl/gl_frame_costs.h"
 #include "render/gl/gl_functions.h"
 #include "render/gl/gl_generations.h"
 #include "render/gl/gl_interpolation.h"
@@ -141,6 +142,15 @@ TEST_F(OpenGl, SurfacesInSpaceHideWhatLiesBehindThem) {
     hw_set_depth_options({});
 }
 
+void wait_for_display(uint32_t ms) {
+    static uint32_t wait_ms;
+    wait_ms = ms;
+    gl_wait_for_display([] {
+        gl.Flush();
+        SDL_Delay(wait_ms);
+    });
+}
+
 // The sheet reads what it drew, uploads between commands and changes every state.
 TEST_F(OpenGl, TheRenderThreadDrawsTheSame) {
     start(2);
@@ -160,6 +170,24 @@ TEST_F(OpenGl, TheRenderThreadDrawsTheSame) {
     }
     EXPECT_EQ(pictures[0], pictures[1]);
     EXPECT_EQ(rt_get_stats().frames_produced, 3u);
+}
+
+// Where frames queue up, the thread never rests between them.
+TEST_F(OpenGl, NoFrameIsHeavyBecauseTheDisplayKeepsItWaiting) {
+    constexpr uint32_t WAIT_MS = 40;
+    start(1);
+    ASSERT_TRUE(gl_renderer_render_thread_start(2));
+    gl_renderer_render_thread_measure(1);
+    for (int i = 0; i < 12; ++i) {
+        gr_fill_rect(0, 0, 64, 64, 0);
+        rt_record<wait_for_display>(WAIT_MS);
+        gl_renderer_render_thread_frame_boundary();
+    }
+    GlRenderCosts costs;
+    gl_renderer_render_thread_costs(&costs);
+    gl_renderer_render_thread_measure(0);
+    ASSERT_GT(costs.gpu_frames, 0u);
+    EXPECT_LT(costs.frame_ns / costs.frames, WAIT_MS * 1'000'000 / 2);
 }
 
 // A game that shows a new frame with every second picture of the display, its camera moving past a

@@ -119,6 +119,16 @@ void gl_frame_resume(uint64_t cpu_ns) {
     }
 }
 
+void gl_wait_for_display(void (*show)()) {
+    const bool was_timed = s.timer.pause();
+    const uint64_t start = SDL_GetPerformanceCounter();
+    show();
+    gl_note_swap(SDL_GetPerformanceCounter() - start);
+    if (was_timed) {
+        s.frame.broken |= !s.timer.resume();
+    }
+}
+
 double gl_frame_cost() {
     return s.cost;
 }

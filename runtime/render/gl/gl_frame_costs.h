@@ -29,6 +29,9 @@ double gl_frame_gpu_cost();
 void gl_frame_pause();                  // something else is drawn
 void gl_frame_resume(uint64_t cpu_ns);  // that this has taken
 
+// Shows a picture. The display may keep it waiting for as long as a frame, which costs nothing.
+void gl_wait_for_display(void (*show)());
+
 uint64_t gl_waited_ns();  // time that was not spent on drawing, since the start
 
 void gl_forget_frame_costs();  // the context is about to go

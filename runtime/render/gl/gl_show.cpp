@@ -10,6 +10,7 @@
 #include "frontend/host_services.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
+#include "render/gl/gl_frame_costs.h"
 #include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_state.h"
 #include "render/gl/gl_swap.h"
@@ -244,9 +245,7 @@ void gl_show(const GlSurface& frame, const PixelRect& picture, const GlMessages*
 
     take_screenshots(window, generated);
     latency_ring_mark(LATENCY_SWAP_BEGIN);
-    const uint64_t start = SDL_GetPerformanceCounter();
-    gl_swap();
-    gl_note_swap(SDL_GetPerformanceCounter() - start);
+    gl_wait_for_display(gl_swap);
     latency_ring_mark(LATENCY_SWAP_END);
 }
 
