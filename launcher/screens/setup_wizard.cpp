@@ -220,10 +220,9 @@ void draw_media_heading(const LauncherModel& m, SystemKind kind, bool confirm_on
                               medium));
     } else if (confirm_only) {
         heading(fmt::format("Confirm {}", medium));
-        text_wrapped(g_th->text_dim,
-                     fmt::format("This build is already ready. Confirm a playable {} below — the "
-                                 "previous pick was cleared from settings.",
-                                 medium));
+        text_wrapped(
+            g_th->text_dim,
+            fmt::format("This build is already ready. Confirm a playable {} below.", medium));
     } else {
         heading("Setup required");
         const std::string needs =

@@ -11,7 +11,7 @@ import sys
 import tempfile
 
 # In the launcher's window of 1100 by 880: without a disc, then with one.
-BROWSE, GENERATE = "click:788,440", "click:374,667"
+BROWSE, GENERATE = "click:788,461", "click:374,688"
 
 RECOMPILER = """
 import json, pathlib, sys, time

@@ -16,7 +16,7 @@ sys.path.append(str(PROJECT / "tests/mods"))
 import example_packages  # noqa: E402
 
 # In the launcher's window as it opens first, 1100 by 880.
-BROWSE, CONFIRM, PLAY = "click:788,501", "click:364,635", "click:971,818"
+BROWSE, CONFIRM, PLAY = "click:788,523", "click:364,657", "click:971,818"
 INSTALL_MOD, FIRST_MOD = "click:93,158", "click:53,265"
 
 
