@@ -766,17 +766,10 @@ uint32_t interpreter_named_registers(uint32_t word) {
     return named_registers(in, PLAIN.roles[uint32_t(in.operation())]);
 }
 
-bool interpreter_delays_load(Instruction in) {
-    if (in.in_delay_slot()) {
-        return false;
-    }
-    const Instruction next(fetch_word(in.pc() + 4));
-    if (next.word == 0) {  // compilers put a NOP there
-        return false;
-    }
-    const uint32_t looked_at =
-        next.is_load() ? 1u << next.rs() : interpreter_named_registers(next.word);
-    return looked_at >> in.rt() & 1;
+bool interpreter_looks_at(uint32_t word, uint32_t reg) {
+    const Instruction in(word);
+    const uint32_t looked_at = in.is_load() ? 1u << in.rs() : interpreter_named_registers(word);
+    return looked_at >> reg & 1;
 }
 
 uint32_t fetch_word_slow(uint32_t address) {
