@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -19,7 +20,8 @@ struct {
     std::vector<std::string> commands;
     size_t next = 0;
     int frames_to_wait = 0;
-    std::string typed;  // of the last "text:", for as long as SDL may read it
+    std::string typed;                      // of the last "text:", for as long as SDL may read it
+    std::map<std::string, ImVec2> buttons;  // of this frame that can be pressed, by their labels
 } s;
 
 // ---- Input, through SDL's queue ----
@@ -136,6 +138,8 @@ bool run_window_command(LauncherPlatformWindow& window, const std::string& name,
         if (std::sscanf(value.c_str(), "%f,%f", &x, &y) == 2) {
             click(window, x, y);
         }
+    } else if (name == "press") {
+        click(window, s.buttons.at(value).x, s.buttons.at(value).y);
     } else if (name == "key") {
         press_key(window, value);
     } else if (name == "text") {
@@ -202,6 +206,9 @@ bool step(LauncherPlatformWindow& window, LauncherModel* m) {
         s.next += m && !m->job_busy;
         return false;
     }
+    if (name == "press" && !s.buttons.contains(value)) {
+        return false;
+    }
     if (!run_window_command(window, name, value)) {
         if (!m) {
             return false;
@@ -238,10 +245,17 @@ bool launcher_debug_active() {
     return !s.commands.empty();
 }
 
+void launcher_debug_note_button(std::string_view label, ImVec2 middle) {
+    if (launcher_debug_active()) {
+        s.buttons[std::string(label.substr(0, label.find("##")))] = middle;
+    }
+}
+
 void launcher_debug_step(LauncherPlatformWindow& window, LauncherModel& m) {
     if (m.outcome == LAUNCHER_OUTCOME_NONE && step(window, &m)) {
         m.outcome = LAUNCHER_OUTCOME_QUIT;
     }
+    s.buttons.clear();
 }
 
 bool launcher_debug_step_pending(LauncherPlatformWindow& window) {

@@ -3,6 +3,7 @@
 //
 //   view:NAME player:N          another page, another player to configure
 //   click:X,Y key:NAME text:T   in window units; SDL's names of keys
+//   press:LABEL                 the button, once it is there and can be pressed
 //   capbtn:N cappad:N caphk:N   begin to capture a binding
 //   padbutton:N padaxis:N,VALUE of a gamepad that does not exist
 //   size:WxH wait:FRAMES shot:FILE quit
@@ -11,13 +12,19 @@
 // Main thread.
 #pragma once
 
+#include <imgui.h>
+
 #include <filesystem>
+#include <string_view>
 
 #include "launcher/model.h"
 #include "launcher/window.h"
 
 void launcher_debug_init();  // reads the script
 bool launcher_debug_active();
+
+// While a frame is drawn: a button that can be pressed.
+void launcher_debug_note_button(std::string_view label, ImVec2 middle);
 
 // After each frame, before it is presented. At the script's end the model is told to quit.
 void launcher_debug_step(LauncherPlatformWindow& window, LauncherModel& m);

@@ -14,6 +14,7 @@
 #include "launcher/screens/emoji_text.h"
 #include "launcher/screens/fonts.h"
 #include "launcher/screens/ui_input.h"
+#include "launcher/script_runner.h"
 
 const LauncherTheme* g_th = nullptr;
 
@@ -144,6 +145,10 @@ bool draw_button(const char* label, ImVec2 size, const ButtonColors& colors, boo
     ImGui::BeginDisabled(!enabled);
     const bool clicked = ImGui::Button(shown.c_str(), size);
     ImGui::EndDisabled();
+    if (enabled) {
+        const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
+        launcher_debug_note_button(label, {(from.x + to.x) / 2, (from.y + to.y) / 2});
+    }
     ImGui::PopStyleVar();
     ImGui::PopStyleColor(4);
     return clicked && enabled;

@@ -10,8 +10,7 @@ import subprocess
 import sys
 import tempfile
 
-# In the launcher's window of 1100 by 880: without a disc, then with one.
-BROWSE, GENERATE = "click:788,461", "click:374,688"
+BROWSE, GENERATE = "press:Browse Disc", "press:Generate & rebuild…"
 
 RECOMPILER = """
 import json, pathlib, sys, time

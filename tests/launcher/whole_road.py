@@ -15,9 +15,9 @@ PROJECT = pathlib.Path(__file__).resolve().parents[2]
 sys.path.append(str(PROJECT / "tests/mods"))
 import example_packages  # noqa: E402
 
-# In the launcher's window as it opens first, 1100 by 880.
-BROWSE, CONFIRM, PLAY = "click:788,523", "click:364,657", "click:971,818"
-INSTALL_MOD, FIRST_MOD = "click:93,158", "click:53,265"
+# Places in the window as it opens first, 1100 by 880.
+BROWSE, CONFIRM, PLAY = "press:Browse Disc", "press:Confirm Disc", "click:971,818"
+INSTALL_MOD, FIRST_MOD = "press:Install .velpak", "click:53,265"
 
 
 def run(folder, program, game, launcher_script):
