@@ -44,6 +44,7 @@ struct MachineWithThread {
     double fixed, pixels;
     double guest = 0.5;  // the emulation's own share of a frame's period
     double now = 0, behind = 0;
+    double waiting = 0;  // in each frame: the thread for the display, and the game for the thread
 
     void run(double seconds) {
         constexpr double PERIOD = 1 / 60.0;
@@ -56,7 +57,8 @@ struct MachineWithThread {
             behind -= blocked;
             interval += blocked;
             now += interval;
-            controller.sample({PERIOD, interval, 1, cost, blocked, 0, false}, now);
+            controller.sample({PERIOD, interval, 1, cost, blocked + waiting, 0, false, waiting},
+                              now);
         }
     }
 };
@@ -129,6 +131,10 @@ TEST(DynamicResolution, BlamesNeitherTheGameNorTheDriverOnThePixels) {
     slow_game.run(30);
     EXPECT_EQ(slow_game.controller.level(), 8);
     EXPECT_GT(slow_game.controller.guest_bound_windows(), 50u);
+
+    MachineWithThread full_display = {.fixed = 0.1, .pixels = 0.4, .waiting = 0.01};
+    full_display.run(20);
+    EXPECT_EQ(full_display.controller.level(), 8);
 
     MachineWithThread many_triangles = {.fixed = 1.2, .pixels = 0.01};
     many_triangles.run(20);

@@ -307,7 +307,9 @@ int DynrtController::sample(const DynrtSample& sample, double now) {
     if (passes_over(sample.period, sample.discontinuity, open_.samples > 0, now)) {
         return level_;
     }
-    const double blocked = std::max(sample.blocked, 0.0);
+    // After a hitch the pictures that wait for the display hold back the game for a while: no
+    // coarser one would come sooner.
+    const double blocked = std::max(sample.blocked - sample.shown, 0.0);
     if (sample.interval - blocked > sample.period * p_.gap_factor && is_hitch(now)) {
         hold(now, p_.gap_hold_s);
         explain("gap", now);

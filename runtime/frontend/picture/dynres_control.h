@@ -203,6 +203,7 @@ struct DynrtSample {
     double blocked;   // that the emulation waited for the thread
     double oversize;  // the part of the cost that is not the game's own frames
     bool discontinuity;
+    double shown = 0;  // that the thread waited for the display meanwhile
 };
 
 class DynrtController : public DynresLevels {

@@ -180,7 +180,8 @@ DynrtSample thread_sample(const Clock& before, const Clock& clock) {
     const GlRenderCosts &from = before.costs, &to = clock.costs;
     DynrtSample sample = {.frames = int(to.frames - from.frames),
                           .cost = double(to.frame_ns - from.frame_ns) / 1e9,
-                          .blocked = double(clock.blocked_ns - before.blocked_ns) / 1e9};
+                          .blocked = double(clock.blocked_ns - before.blocked_ns) / 1e9,
+                          .shown = seconds(clock.ledger.swap_ticks - before.ledger.swap_ticks)};
     s.thread.frames += to.frames - from.frames;
     s.thread.cpu_ns += to.cpu_ns - from.cpu_ns;
     s.thread.gpu_ns += to.gpu_ns - from.gpu_ns;
