@@ -23,7 +23,7 @@ struct Console {  // a run with a few choices, none of them the default
         game.video.vsync = 2;
         game.video.renderer = 0;
         game.localization.language = "fr";
-        game.controller.p1_device = "030000005e040000";
+        game.controller.p1_device = "030000005e040000 2";
         game.controller.p1_deadzone = 6553;
         game.controller.p2_mode = PAD_MODE_DIGITAL;
         game.hotkeys.fast_forward_speed = 2.5;
@@ -60,6 +60,7 @@ TEST(LauncherSettings, ChangeOnlyWhatThePlayerChanges) {
     BrannicLauncherCSettings record = shown;
     EXPECT_EQ(record.language, 1);
     EXPECT_EQ(record.fast_forward_speed, 25);
+    EXPECT_EQ(record.pad_number[0], 2);
 
     record.player_source[1] = LAUNCHER_SOURCE_KEYBOARD;
     record.assist_pads[2] = 500;  // no shortcut's code
@@ -73,7 +74,7 @@ TEST(LauncherSettings, ChangeOnlyWhatThePlayerChanges) {
     EXPECT_EQ(g_settings.video.vsync, 2);
     EXPECT_EQ(g_settings.video.renderer, 0);
     EXPECT_EQ(g_settings.localization.language, "fr");
-    EXPECT_EQ(g_settings.controller.p1_device, "030000005e040000");
+    EXPECT_EQ(g_settings.controller.p1_device, "030000005e040000 2");
     EXPECT_EQ(g_settings.controller.p1_deadzone, 6553);
     EXPECT_EQ(g_settings.controller.p2_device, "keyboard");
     EXPECT_EQ(g_settings.controller.p2_deadzone, STICK_FULL / 2);

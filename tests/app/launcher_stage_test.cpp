@@ -8,6 +8,7 @@
 #include "cdrom/test_disc.h"
 #include "core/cpu/scheduler.h"
 #include "frontend/matches/session_control.h"
+#include "input/gamepad_ports.h"
 #include "launcher/launcher.h"
 #include "support/c_results.h"
 
@@ -63,6 +64,19 @@ class LauncherStage : public testing::Test {
     char* arguments_[1] = {program_.data()};
     LaunchState launch_{1, arguments_};
 };
+
+TEST_F(LauncherStage, GivesPlayersTheGamepadsThatTheyChose) {
+    auto& pads = g_settings_sources.player.controller;
+    pads.p1_device = "00ff 2";
+    pads.p2_device = "00ff";
+    pads.p2_deadzone = 1234;
+    settings_compute();
+    launch_.session_disc = launch_.disc;
+    EXPECT_EQ(connect_devices(launch_), std::nullopt);
+    EXPECT_EQ(g_players[0].number, 2);
+    EXPECT_STREQ(g_players[1].guid, "00ff");
+    EXPECT_EQ(g_players[1].deadzone, 1234);
+}
 
 TEST_F(LauncherStage, KeepsChoicesOnlyWhenThePlayerMadeThem) {
     launch_.disc = folder_.write("other.iso", "another game's");

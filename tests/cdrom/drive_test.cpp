@@ -286,13 +286,15 @@ TEST_F(DriveTest, SectorsComeAtTheSpeedThatWasSet) {
     EXPECT_LE(psx_cycle_count - last, 1000 + IRQ_DELAY);
 }
 
-// Guests take the data and acknowledge in either order, and may be slow at both.
+// Guests acknowledge before or after they take the data, and may be slow at it. Some do it both
+// times, the second time right behind the data.
 TEST_F(DriveTest, AHurriedDriveSkipsNoSectorOfASlowGuest) {
+    constexpr int BEFORE = 1, AFTER = 2;
     for (int rate : {32, 256}) {
         for (uint8_t mode : {0x80, 0xA0}) {
-            for (bool data_first : {true, false}) {
-                SCOPED_TRACE(testing::Message() << rate << " a frame, mode " << int(mode)
-                                                << (data_first ? ", data first" : ""));
+            for (int acknowledges : {BEFORE, AFTER, BEFORE | AFTER}) {
+                SCOPED_TRACE(testing::Message()
+                             << rate << " a frame, mode " << int(mode) << ", " << acknowledges);
                 insert(cue);
                 cdrom_set_speed(0);
                 cdrom_set_instant_rate(rate);
@@ -301,13 +303,13 @@ TEST_F(DriveTest, AHurriedDriveSkipsNoSectorOfASlowGuest) {
                 run(0x06);
                 for (int lba = 16; lba < 24; ++lba) {
                     ASSERT_EQ(wait().type, 1);
-                    if (!data_first) {
+                    if (acknowledges & BEFORE) {
                         acknowledge();
                     }
                     pass(40000);
                     take_data(mode == 0x80 ? 2048 : 2060);
-                    if (data_first) {
-                        pass(5000);
+                    if (acknowledges & AFTER) {
+                        pass(acknowledges == AFTER ? 5000 : 1000);
                         acknowledge();
                     }
                     ASSERT_EQ(cdrom_get_delivered_lba(), lba);

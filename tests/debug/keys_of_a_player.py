@@ -191,7 +191,10 @@ with Played(*sys.argv[1:], window=True) as game:
 
     # The menu's last page has the mods; the third line of this one's is "Scanlines".
     scanlines = lambda: game.ask("scanline")["scanlines"]
-    assert scanlines() == 1
+    assert scanlines() == 1  # of a mod, but the player has the last word
+    for now in 0, 1:
+        game.tap("F6")
+        game.wait_until(lambda: scanlines() == now, 60)
     game.tap("F10")
     game.menu(is_open=1)
     game.tap("Up", "Return", "Return", "Down", "Down", "Return")

@@ -147,7 +147,9 @@ TEST_F(AudioPump, SoundIsOnTimeSoonAfterAHitch) {
             }
         }
     };
+    sdl_audio_buf.speed = 0;
     play_frames(60, true, 0);
+    EXPECT_EQ(sdl_audio_buf.speed, game_speed());
     const double usual_ms = rab_fill_ms(&sdl_audio_buf);
     for (const int frames_missed : {2, 9}) {
         for (const double frames_late : {0, 5}) {
