@@ -291,7 +291,7 @@ void for_each_pass(const Corners& corners, Pass&& pass) {
         const int s = surface.scale, left = surface.offset_x * s;
         SwPoint scaled[3];
         for (int i = 0; i < 3; ++i) {
-            scaled[i] = corners.precise && surface.pixels != sw.vram
+            scaled[i] = corners.precise && s > 1
                             ? SwPoint{scale_precise(corners.precise_x[i], s) + left,
                                       scale_precise(corners.precise_y[i], s)}
                             : SwPoint{corners.p[i].x * s + left, corners.p[i].y * s};

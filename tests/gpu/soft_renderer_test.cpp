@@ -235,6 +235,30 @@ TEST_F(SoftRenderer, TilesForAWidePictureStayOutOfVram) {
     sw_wide_configure(0, 0);
 }
 
+// VRAM, which the screen's own part comes from, has corners on whole pixels only.
+TEST_F(SoftRenderer, EdgesRunOnBesideTheScreenOfAWidePicture) {
+    sw_wide_configure(400, 40);
+    sw_wide_set_target(0);
+    sw_set_draw_area(0, 0, 319, 239);
+    sw_fill_rect(0, 0, 320, 240, 0);
+    sw_wide_clear(0, 0, 512, 0);
+    constexpr int HALF = 0x8000, TOP = 10;  // halves round to the next row
+    DrawVertex corners[3] = {{-60, TOP}, {380, TOP}, {160, 200}};
+    for (DrawVertex& corner : corners) {
+        corner.color = 0xFFFFFF;
+        corner.precise_x = corner.x * 0x10000;
+        corner.precise_y = corner.y * 0x10000 + HALF;
+    }
+    sw_draw(triangle(corners, DRAW_PRECISE));
+    std::vector<uint32_t> shown(400 * 240);
+    ASSERT_EQ(sw_render_wide_display(shown.data(), 400 * 4, 0, 0, 240), 400 * 240);
+    for (const int x : {30, 50, 350, 370}) {
+        EXPECT_EQ(shown[size_t((TOP - 1) * 400 + x)], 0xFF000000) << x;
+        EXPECT_EQ(shown[size_t(TOP * 400 + x)], 0xFFFFFFFF) << x;
+    }
+    sw_wide_configure(0, 0);
+}
+
 TEST_F(SoftRenderer, DrawsAlikeOnAnyNumberOfThreads) {
     static uint32_t seed = 4;
     ++seed;  // --gtest_repeat tries something new every time
