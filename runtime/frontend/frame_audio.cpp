@@ -27,6 +27,7 @@ constexpr int QUIET_FRAMES_AFTER_FILM = 8;
 // Sound that waits for longer than it should. The playing rate makes up for less.
 constexpr double LATE_MS = 25, LASTING_LATE_MS = 10;
 constexpr int MOST_LATE_FRAMES = 30;
+constexpr int OFTEN = 60, SELDOM = 600;  // frames between two times that the game hurries
 
 // What the third value of a mute or unmute event tells.
 enum { BECAUSE_OF_FILM = 0, BECAUSE_OF_SINK = 2 };
@@ -36,8 +37,8 @@ struct State {
     bool behind = false;        // the game is late, and more sound would only pile up
     uint64_t underruns = 0;     // in the last frame
     bool hurried = false;       // the last frame did not keep the pace
-    int calm_frames = 0;        // so many in a row did, before the game last hurried
-    bool hurries_often = false;
+    int calm_frames = SELDOM;   // so many in a row did, before the game last hurried
+    bool hurries_often = false, hurries_seldom = true;
     int late_frames = 0;    // so many in a row found too much sound waiting
     int silent_frames = 0;  // so many in a row found no device
 } state;
@@ -109,10 +110,12 @@ bool is_behind(bool sink_wanted, double late) {
 // sound would stay late for half a minute, until the playing rate has made up for that. But where a
 // machine is too slow and hurries after every picture, all of it is needed until the next one.
 void drop_late_sound(bool hurries) {
-    constexpr int OFTEN = 60;  // frames
     const bool hurried = std::exchange(state.hurried, hurries);
-    state.hurries_often = hurries && !hurried ? state.calm_frames < OFTEN : state.hurries_often;
-    state.calm_frames = hurries ? 0 : std::min(state.calm_frames + 1, OFTEN);
+    if (hurries && !hurried) {
+        state.hurries_often = state.calm_frames < OFTEN;
+        state.hurries_seldom = state.calm_frames == SELDOM;
+    }
+    state.calm_frames = hurries ? 0 : std::min(state.calm_frames + 1, SELDOM);
     const bool hurry_ends = hurried && !hurries && !state.hurries_often;
     if (hurries || audio_legacy_mode() || !sdl_audio_buf.ring) {
         state.late_frames = 0;
@@ -122,9 +125,10 @@ void drop_late_sound(bool hurries) {
     sdl_audio_buf.speed = game_speed();
     const double target_ms = sdl_audio_buf.config.target_fill_ms;
     const bool late = rab_fill_ms(&sdl_audio_buf) > target_ms + LATE_MS;
-    // What the device finds when it asks for sound varies least.
-    const bool stays_late =
-        sdl_audio_buf.stats.fill_ms > target_ms + (state.hurries_often ? LATE_MS : LASTING_LATE_MS);
+    // What the device finds when it asks for sound varies least. A busy machine soon needs the
+    // little that is too much.
+    const bool stays_late = sdl_audio_buf.stats.fill_ms >
+                            target_ms + (state.hurries_seldom ? LASTING_LATE_MS : LATE_MS);
     state.late_frames = stays_late ? state.late_frames + 1 : 0;
     if ((late && hurry_ends) || state.late_frames > MOST_LATE_FRAMES) {
         rab_drop_late(&sdl_audio_buf);
