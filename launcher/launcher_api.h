@@ -20,6 +20,8 @@ typedef struct BrannicLauncherCModAuthorLink {
     char url[256];
 } BrannicLauncherCModAuthorLink;
 
+enum { LAUNCHER_MOD_STAYS = 0, LAUNCHER_MOD_REMOVABLE, LAUNCHER_MOD_REMOVABLE_WHEN_OFF };
+
 typedef struct BrannicLauncherCModPackage {
     char id[96];
     char version[32];
@@ -35,7 +37,7 @@ typedef struct BrannicLauncherCModPackage {
     int32_t has_warning;
     int32_t enabled;  // one of its features is on
     int32_t option_count;
-    int32_t removable;
+    int32_t removable;  // LAUNCHER_MOD_...
 } BrannicLauncherCModPackage;
 
 enum { LAUNCHER_OPTION_BOOLEAN = 0, LAUNCHER_OPTION_CHOICE, LAUNCHER_OPTION_INTEGER };

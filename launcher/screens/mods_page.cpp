@@ -119,8 +119,10 @@ void draw_versions(LauncherModel& m, const BrannicLauncherCModPackage& package) 
 void draw_removal(LauncherModel& m, const BrannicLauncherCModPackage& package) {
     constexpr const char* TITLE = "Remove mod package?";
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
-    if (!package.removable) {
-        text(g_th->text_dim, package.enabled ? "While a mod is on, it can't be removed." : "");
+    if (package.removable == LAUNCHER_MOD_REMOVABLE_WHEN_OFF) {
+        text(g_th->text_dim, "While a mod is on, it can't be removed.");
+    }
+    if (package.removable != LAUNCHER_MOD_REMOVABLE) {
         return;
     }
     if (button("Remove")) {

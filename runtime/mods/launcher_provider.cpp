@@ -210,7 +210,9 @@ int package_get(void*, int index, BrannicLauncherCModPackage* out) {
     put(out->source_url, package->source_url);
     out->enabled = any_feature_enabled(*package, manager().selection_of(package->id));
     out->option_count = int32_t(package->options.size());
-    out->removable = package->origin == ModPackageOrigin::INSTALLED && !is_in_use(*package);
+    out->removable = package->origin != ModPackageOrigin::INSTALLED ? LAUNCHER_MOD_STAYS
+                     : is_in_use(*package) ? LAUNCHER_MOD_REMOVABLE_WHEN_OFF
+                                           : LAUNCHER_MOD_REMOVABLE;
     return 1;
 }
 

@@ -38,18 +38,26 @@ TEST(LauncherProvider, InstallsSwitchesAndRemoves) {
     ASSERT_TRUE(table.install(nullptr, file.c_str())) << launcher.error();
     EXPECT_STREQ(launcher.feature(0).package_version, "1.1.0");
     EXPECT_EQ(table.version_count(nullptr, "a"), 2);
+    const auto removable = [&table] {
+        BrannicLauncherCModPackage package = {};
+        table.package_get(nullptr, 0, &package);
+        return package.removable;
+    };
 
     ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 1)) << launcher.error();
     EXPECT_TRUE(launcher.feature(0).enabled);
     EXPECT_EQ(runtime_mods().preview_plan.writes.size(), 1u);
     EXPECT_FALSE(table.remove(nullptr, "a", "1.1.0"));
     EXPECT_EQ(launcher.error(), "cannot remove an active package version");
+    EXPECT_EQ(removable(), LAUNCHER_MOD_REMOVABLE_WHEN_OFF);
 
     // Back to the version that ships, not to a package that nobody lists.
     ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 0));
     ASSERT_TRUE(table.remove(nullptr, "a", "1.1.0")) << launcher.error();
     EXPECT_STREQ(launcher.feature(0).package_version, "1.0.0");
     EXPECT_EQ(launcher.error(), "");
+    ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 1));
+    EXPECT_EQ(removable(), LAUNCHER_MOD_STAYS);
     EXPECT_TRUE(mods.open().selected_package("a"));
 }
 
