@@ -32,6 +32,17 @@ std::string utf8_from_windows(std::string_view text) {
     return converted;
 }
 
+std::string as_utf8(const std::string& text) {
+    for (size_t at = 0; at < text.size();) {
+        const Utf8Character character = utf8_decode(text, at);
+        if (character.is_broken()) {
+            return utf8_from_windows(text);
+        }
+        at += character.length;
+    }
+    return text;
+}
+
 // In any case. The folders that the sheet names may be those of the computer on which it was
 // written: then the file lies beside the sheet.
 std::optional<fs::path> find_named_file(const fs::path& folder, const std::string& name) {
@@ -177,13 +188,14 @@ class Parser {
             track_ = {};
             indexed_ = false;
         }
-        CueFileRef file;
-        file.name = line.name();
-        if (file.name.empty()) {
+        const std::string name(line.name());
+        if (name.empty()) {
             return;
         }
+        CueFileRef file;
+        file.name = as_utf8(name);
         file.binary = equal_ignoring_case(line.word(), "BINARY");
-        file.path = resolve_cue_relative_file(folder_, file.name);
+        file.path = resolve_cue_relative_file(folder_, name);
         file.present = is_file(file.path);
         sheet_.files.push_back(std::move(file));
     }
@@ -280,7 +292,8 @@ fs::path resolve_cue_relative_file(const fs::path& folder, const std::string& na
     if (const auto found = find_named_file(folder, spelled)) {
         return *found;
     }
-    return find_named_file(folder, utf8_from_windows(spelled)).value_or(folder / spelled);
+    const std::string readable = as_utf8(spelled);
+    return find_named_file(folder, readable).value_or(folder / readable);
 }
 
 bool path_has_extension_ci(const fs::path& path, std::string_view extension) {

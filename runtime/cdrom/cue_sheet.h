@@ -11,7 +11,7 @@
 namespace TessaruneV4 {
 
 struct CueFileRef {
-    std::string name;            // as the sheet spells it
+    std::string name;            // as the sheet spells it, in UTF-8
     std::filesystem::path path;  // the file it means, beside the sheet
     bool binary = false;
     bool present = false;

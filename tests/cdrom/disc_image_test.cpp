@@ -364,7 +364,7 @@ TEST(DiscPath, FindsTheImageToMount) {
     folder.write("image.IMG", "x");
     folder.write("partial.cue",
                  "FILE lone.bin BINARY\nTRACK 1 MODE2/2352\nINDEX 1 0:0:0\n"
-                 "FILE gone.bin BINARY\nTRACK 2 AUDIO\nINDEX 1 0:0:0\n");
+                 "FILE K\xE4se.bin BINARY\nTRACK 2 AUDIO\nINDEX 1 0:0:0\n");
     folder.write("Käfer.bin", "x");
     folder.write("windows.cue",
                  "FILE \"C:\\Dumps\\K\xE4"
@@ -384,14 +384,14 @@ TEST(DiscPath, FindsTheImageToMount) {
     } cases[] = {
         {"disc.cue", "disc.cue", "disc (Track 1).bin", ""},
         {"disc (Track 2).bin", "disc.cue", "disc (Track 1).bin", "2 tracks (including CD audio)"},
-        {"lone.bin", "lone.bin", "lone.bin", "", "\"gone.bin\" is not beside its CUE sheet"},
+        {"lone.bin", "lone.bin", "lone.bin", "", "\"Käse.bin\" is not beside its CUE sheet"},
         {"other.chd", "other.chd", "other.chd", ""},
         {"nowhere.cue", "nowhere.cue", "nowhere.cue", "\"nowhere.cue\" could not be read."},
         {"wave.cue", "wave.cue", "wave.cue", "non-BINARY"},
         {"missing.cue", "missing.cue", "missing.cue", "not next to it: \"a.bin\", \"b.bin\"."},
         {"image.cue", "image.IMG", "image.IMG", "falling back to \"image.IMG\""},
         {"partial.cue", "lone.bin", "lone.bin", "falling back to \"lone.bin\"",
-         "\"gone.bin\" is not beside its CUE sheet"},
+         "\"Käse.bin\" is not beside its CUE sheet"},
         {"windows.cue", "windows.cue", "Käfer.bin", ""},
         {"films.cue", "films.img", "films.img", "falling back", "\"2.wav\" is no BIN file"},
         {"text.cue", "text.iso", "text.iso", "falling back", "\"text.cue\" is no CUE sheet"},
