@@ -8,10 +8,11 @@ set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1 -DNDEBUG")
 
 # Paths below the source folder are hashed relative to it, so that every checkout shares one cache. What a
 # file includes is known from its compile (CCACHE_DEPEND): a new file is not preprocessed a second time for it.
+# Times of files count: what is edited during its compile must not be kept.
 find_program(CCACHE ccache)
 if(CCACHE)
     set(launcher env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
-        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+        CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
     set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
