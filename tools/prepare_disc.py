@@ -2,16 +2,43 @@
 """Makes a disc image of a dump that holds 2448 bytes a sector.
 
 Such dumps carry 96 bytes of subchannel data behind each sector, which no CUE sheet can describe.
-Writes disc.bin, without them, and disc.cue into the folder.
+Writes disc.bin, without them, and disc.cue with the tracks that they tell of into the folder.
 """
 
 import argparse
+import binascii
 import pathlib
 import sys
 
 DUMPED, SECTOR = 2448, 2352
 SYNC = b"\0" + b"\xff" * 10 + b"\0"
-CUE = 'FILE "disc.bin" BINARY\n  TRACK 01 MODE2/2352\n    INDEX 01 00:00:00\n'
+LAST_TRACK = 99
+IS_DATA, POSITION = 0x40, 1  # in the first byte of subchannel Q
+Q_BIT = bytes.maketrans(bytes(range(256)), bytes(b"01"[byte >> 6 & 1] for byte in range(256)))
+
+
+def position_in_track(subchannels):
+    """(track, whether it holds data, index, frames from there) that subchannel Q tells; None where it is damaged.
+
+    Some dumps hold the eight channels one after the other, others one bit of each in every byte."""
+    for q in subchannels[12:24], int(subchannels.translate(Q_BIT), 2).to_bytes(12, "big"):
+        if binascii.crc_hqx(q[:10], 0) ^ 0xFFFF == int.from_bytes(q[10:], "big") and q[0] & 15 == POSITION:
+            track, index, minute, second, frame = (10 * (byte >> 4) + (byte & 15) for byte in q[1:6])
+            if 1 <= track <= LAST_TRACK:
+                return track, bool(q[0] & IS_DATA), index, (minute * 60 + second) * 75 + frame
+    return None
+
+
+def sheet(tracks):
+    """`tracks`: number -> (whether it holds data, {index: first sector})."""
+    lines = ['FILE "disc.bin" BINARY']
+    for number, (is_data, indexes) in sorted(tracks.items()):
+        if 1 not in indexes:
+            continue
+        lines.append(f"  TRACK {number:02} {'MODE2/2352' if is_data else 'AUDIO'}")
+        for index, sector in sorted(indexes.items()):
+            lines.append(f"    INDEX {index:02} {sector // 4500:02}:{sector // 75 % 60:02}:{sector % 75:02}")
+    return "\n".join(lines) + "\n"
 
 
 def convert(source, folder):
@@ -20,13 +47,18 @@ def convert(source, folder):
         sys.exit(f"{source}: {size} bytes are no whole number of {DUMPED}-byte sectors")
     folder.mkdir(parents=True, exist_ok=True)
     unfinished = folder / "disc.bin.part"
+    tracks = {1: (True, {1: 0})}
     with open(source, "rb") as dump, open(unfinished, "wb") as image:
-        while sector := dump.read(DUMPED):
-            if image.tell() == 0 and not sector.startswith(SYNC):
+        for number in range(size // DUMPED):
+            sector = dump.read(DUMPED)
+            if number == 0 and not sector.startswith(SYNC):
                 sys.exit(f"{source}: does not begin with a data sector")
             image.write(sector[:SECTOR])
+            track, is_data, index, passed = position_in_track(sector[SECTOR:]) or (1, True, 1, number)
+            if track > 1 and index <= 1:  # the time before index 1 runs backwards
+                tracks.setdefault(track, (is_data, {}))[1].setdefault(index, number - passed if index else number)
     unfinished.replace(folder / "disc.bin")
-    (folder / "disc.cue").write_text(CUE)
+    (folder / "disc.cue").write_text(sheet(tracks))
 
 
 if __name__ == "__main__":

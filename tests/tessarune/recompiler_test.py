@@ -1,8 +1,10 @@
 """The recompiler on small pieces of machine code, and its command line."""
 
+import binascii
 import json
 import os
 import pathlib
+import re
 import struct
 import subprocess
 import sys
@@ -331,6 +333,43 @@ class CommandLine(unittest.TestCase):
             image.write_bytes(data)
             with self.assertRaisesRegex(DiscError, "list of its files"):
                 open_disc(f"{folder}/disc.cue").boot_file()
+
+    def test_dumps_with_subchannels_keep_their_music(self):
+        def subchannel_q(track, index, frames):
+            digits = lambda number: number // 10 << 4 | number % 10  # noqa: E731
+            q = bytes([0x41 if track == 1 else 0x01, digits(track), index,
+                       *map(digits, (frames // 4500, frames // 75 % 60, frames % 75)), 0, 0, 0, 0])
+            return q + (binascii.crc_hqx(q, 0) ^ 0xFFFF).to_bytes(2, "big")
+
+        def one_after_the_other(q):
+            return bytes(12) + q + bytes(72)
+
+        def bit_by_bit(q):
+            return bytes(0x40 * int(bit) for bit in f"{int.from_bytes(q, 'big'):096b}")
+
+        with tempfile.TemporaryDirectory() as name:
+            folder = pathlib.Path(name)
+            disc = Disc("GAME")
+            disc.add("PSX.EXE", b"program")
+            disc.add_audio_track(b"\x10\x20" * 1176 * 20)
+            disc.add_audio_track(b"\x30\x40" * 1176 * 20)
+            disc.write(folder / "disc.cue")
+            image = (folder / "disc.bin").read_bytes()
+            parts = re.findall(r"INDEX (\d+) (\d+):(\d+):(\d+)", (folder / "disc.cue").read_text())
+            starts = [int(m) * 4500 + int(s) * 75 + int(f) for _, m, s, f in parts]
+            for layout in one_after_the_other, bit_by_bit:
+                with open(folder / "dump.bin", "wb") as dump:
+                    for sector in range(len(image) // 2352):
+                        part = max(number for number, start in enumerate(starts) if start <= sector)
+                        index, passed = int(parts[part][0]), sector - starts[part]
+                        q = subchannel_q(part // 2 + 1 if index else part // 2 + 2, index,
+                                         passed if index else 149 - passed)
+                        damaged = index and passed == 0  # the first sector of a track
+                        dump.write(image[sector * 2352:(sector + 1) * 2352] + layout(bytes(12) if damaged else q))
+                result = self.run_tool(ROOT / "tools/prepare_disc.py", folder / "dump.bin", "--out-dir", folder / "made")
+                self.assertEqual(result.stderr, "")
+                for file in "disc.bin", "disc.cue":
+                    self.assertEqual((folder / "made" / file).read_bytes(), (folder / file).read_bytes(), layout.__name__)
 
     def test_a_disc_set_replaces_only_the_list_of_discs(self):
         script = ROOT / "tessarune/tools/new_project_layout/update_disc_set.py"
