@@ -447,10 +447,21 @@ bool draw_binding_buttons(LauncherModel& m, double saved_until) {
     return save;
 }
 
+// Buttons are kept for each model of gamepad.
+bool both_have_this_model(const LauncherModel& m) {
+    const std::string_view first = m.settings.pad_guid[0];
+    return !first.empty() && first == m.settings.pad_guid[1] && player_pad_connected(m, 0) &&
+           player_pad_connected(m, 1);
+}
+
 void draw_gamepad_bindings(LauncherModel& m) {
     eyebrow_tracked(fmt::format("GAMEPAD BINDINGS - PLAYER {}", m.player + 1));
     binding_table(m, "psx_pad_binds", 165,
                   [&](int index, float width) { draw_pad_cell(m, index, width); });
+    if (both_have_this_model(m)) {
+        text_wrapped(g_th->text_dim,
+                     "Both players' gamepads are of one model: these buttons hold for both.");
+    }
     if (m.controls.pads_switched_off) {
         text_wrapped(g_th->warn, "No gamepad plays: input.ini has \"enabled = false\".");
     }
