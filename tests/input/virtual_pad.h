@@ -3,6 +3,8 @@
 
 #include <SDL3/SDL.h>
 
+#include <initializer_list>
+
 class VirtualPad {
   public:
     explicit VirtualPad(const char* name, uint16_t product = 1) {
