@@ -22,6 +22,7 @@ struct {
     int frames_to_wait = 0;
     std::string typed;                      // of the last "text:", for as long as SDL may read it
     std::map<std::string, ImVec2> buttons;  // of this frame that can be pressed, by their labels
+    std::string pressed;                    // the last one that was
 } s;
 
 // ---- Input, through SDL's queue ----
@@ -138,8 +139,6 @@ bool run_window_command(LauncherPlatformWindow& window, const std::string& name,
         if (std::sscanf(value.c_str(), "%f,%f", &x, &y) == 2) {
             click(window, x, y);
         }
-    } else if (name == "press") {
-        click(window, s.buttons.at(value).x, s.buttons.at(value).y);
     } else if (name == "key") {
         press_key(window, value);
     } else if (name == "text") {
@@ -186,6 +185,18 @@ bool run_page_command(LauncherModel& m, const std::string& name, const std::stri
     return true;
 }
 
+// Again until it is done: a click is lost where somebody else moves the mouse at that moment.
+void press_button(const LauncherPlatformWindow& window, const std::string& label) {
+    constexpr int FRAMES_FOR_A_CLICK = 10;
+    if (s.pressed == label) {
+        s.pressed.clear();
+        ++s.next;
+    } else if (const auto button = s.buttons.find(label); button != s.buttons.end()) {
+        click(window, button->second.x, button->second.y);
+        s.frames_to_wait = FRAMES_FOR_A_CLICK;
+    }
+}
+
 // One command, if it is its time. Without a model, commands for pages wait. True at the end.
 bool step(LauncherPlatformWindow& window, LauncherModel* m) {
     if (!launcher_debug_active()) {
@@ -206,7 +217,8 @@ bool step(LauncherPlatformWindow& window, LauncherModel* m) {
         s.next += m && !m->job_busy;
         return false;
     }
-    if (name == "press" && !s.buttons.contains(value)) {
+    if (name == "press") {
+        press_button(window, value);
         return false;
     }
     if (!run_window_command(window, name, value)) {
@@ -245,9 +257,11 @@ bool launcher_debug_active() {
     return !s.commands.empty();
 }
 
-void launcher_debug_note_button(std::string_view label, ImVec2 middle) {
+void launcher_debug_note_button(std::string_view label, ImVec2 middle, bool pressed) {
     if (launcher_debug_active()) {
-        s.buttons[std::string(label.substr(0, label.find("##")))] = middle;
+        const std::string name(label.substr(0, label.find("##")));
+        s.buttons[name] = middle;
+        s.pressed = pressed ? name : s.pressed;
     }
 }
 

@@ -23,8 +23,8 @@
 void launcher_debug_init();  // reads the script
 bool launcher_debug_active();
 
-// While a frame is drawn: a button that can be pressed.
-void launcher_debug_note_button(std::string_view label, ImVec2 middle);
+// While a frame is drawn: a button that can be pressed, and whether it was.
+void launcher_debug_note_button(std::string_view label, ImVec2 middle, bool pressed);
 
 // After each frame, before it is presented. At the script's end the model is told to quit.
 void launcher_debug_step(LauncherPlatformWindow& window, LauncherModel& m);

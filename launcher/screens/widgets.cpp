@@ -147,7 +147,7 @@ bool draw_button(const char* label, ImVec2 size, const ButtonColors& colors, boo
     ImGui::EndDisabled();
     if (enabled) {
         const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
-        launcher_debug_note_button(label, {(from.x + to.x) / 2, (from.y + to.y) / 2});
+        launcher_debug_note_button(label, {(from.x + to.x) / 2, (from.y + to.y) / 2}, clicked);
     }
     ImGui::PopStyleVar();
     ImGui::PopStyleColor(4);
