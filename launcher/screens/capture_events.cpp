@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 
-#include "input/gamepad_map.h"
 #include "input/shortcut_codes.h"
 #include "launcher/gamepads.h"
 #include "launcher/screens/controller_panel.h"

@@ -9,7 +9,6 @@
 #include "app/stages.h"
 #include "core/cpu/interrupts.h"
 #include "debug/hooks.h"
-#include "frontend/frame_audio.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/host_output.h"
 #include "frontend/menus/menu_host.h"

@@ -20,7 +20,6 @@
 #include "guest/dispatch_state.h"
 #include "mods/hooks.h"
 #include "support/c_results.h"
-#include "support/environment.h"
 
 // Guest calls into modified RAM come here when the program itself has no code for them. Most find
 // their function with one look into a table and run it. For the others the order is: a function

@@ -16,7 +16,7 @@
 #include "spu/audio_trace.h"
 #include "spu/resampler.h"
 #include "spu/spu_mixer.h"
-#include "state/selfcheck.h"
+#include "state/hooks.h"
 
 int g_turbo_audio_sink_enabled = 0;
 int g_turbo_audio_sink_active = 0;

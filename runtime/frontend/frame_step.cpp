@@ -20,7 +20,6 @@
 #include "codegen/background_compile.h"
 #include "codegen/overlay_capture.h"
 #include "core/cpu/interpreter.h"
-#include "core/cpu/scheduler.h"
 #include "debug/hooks.h"
 #include "enhance/widescreen.h"
 #include "frontend/disc_tray.h"

@@ -12,7 +12,7 @@
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "settings/settings.h"
-#include "state/selfcheck.h"
+#include "state/hooks.h"
 #include "support/c_results.h"
 
 int g_turbo_loads_enabled = 0;

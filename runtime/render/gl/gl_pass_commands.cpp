@@ -4,7 +4,6 @@
 #include <cstdio>
 
 #include "core/code/guest_spans.h"
-#include "core/code/ram_dispatch.h"
 #include "debug/commands/command.h"
 #include "debug/frame_trace.h"
 #include "enhance/openxr.h"

@@ -11,7 +11,6 @@
 #include "frontend/menus/osd.h"
 #include "frontend/picture/present_telemetry.h"
 #include "render/gl/gl_frame_costs.h"
-#include "render/gl/gl_scale_change.h"
 #include "render/gl/gl_state.h"
 #include "render/gl/gl_swap.h"
 #include "render/hw_present.h"
