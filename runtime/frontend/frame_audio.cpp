@@ -37,10 +37,10 @@ struct State {
     bool behind = false;        // the game is late, and more sound would only pile up
     uint64_t underruns = 0;     // in the last frame
     bool hurried = false;       // the last frame did not keep the pace
-    int calm_frames = SELDOM;   // so many in a row did, before the game last hurried
-    bool hurries_often = false, hurries_seldom = true;
-    int late_frames = 0;    // so many in a row found too much sound waiting
-    int silent_frames = 0;  // so many in a row found no device
+    int calm_frames = SELDOM;   // so many in a row did
+    int calm_before = SELDOM;   // ... before the game last hurried
+    int late_frames = 0;        // so many in a row found too much sound waiting
+    int silent_frames = 0;      // so many in a row found no device
 } state;
 
 void fade_in(int reason) {
@@ -111,12 +111,9 @@ bool is_behind(bool sink_wanted, double late) {
 // machine is too slow and hurries after every picture, all of it is needed until the next one.
 void drop_late_sound(bool hurries) {
     const bool hurried = std::exchange(state.hurried, hurries);
-    if (hurries && !hurried) {
-        state.hurries_often = state.calm_frames < OFTEN;
-        state.hurries_seldom = state.calm_frames == SELDOM;
-    }
+    state.calm_before = hurries && !hurried ? state.calm_frames : state.calm_before;
     state.calm_frames = hurries ? 0 : std::min(state.calm_frames + 1, SELDOM);
-    const bool hurry_ends = hurried && !hurries && !state.hurries_often;
+    const bool hurry_ends = hurried && !hurries && state.calm_before >= OFTEN;
     if (hurries || audio_legacy_mode() || !sdl_audio_buf.ring) {
         state.late_frames = 0;
         return;
@@ -128,7 +125,7 @@ void drop_late_sound(bool hurries) {
     // What the device finds when it asks for sound varies least. A busy machine soon needs the
     // little that is too much.
     const bool stays_late = sdl_audio_buf.stats.fill_ms >
-                            target_ms + (state.hurries_seldom ? LASTING_LATE_MS : LATE_MS);
+                            target_ms + (state.calm_before == SELDOM ? LASTING_LATE_MS : LATE_MS);
     state.late_frames = stays_late ? state.late_frames + 1 : 0;
     if ((late && hurry_ends) || state.late_frames > MOST_LATE_FRAMES) {
         rab_drop_late(&sdl_audio_buf);

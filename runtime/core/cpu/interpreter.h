@@ -37,7 +37,9 @@ static inline uint32_t fetch_word(uint32_t address) {
     return word;
 }
 
+// Whether an instruction names a register. Of a load only the address counts.
 bool interpreter_looks_at(uint32_t word, uint32_t reg);
+
 // Whether the instruction behind a load looks at its register, which has its old value then. A load
 // in a delay slot counts as arrived.
 static inline bool interpreter_delays_load(Instruction load) {
