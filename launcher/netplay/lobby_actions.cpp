@@ -591,13 +591,6 @@ void np_save_network_settings(LauncherModel& m) {
     launcher_binds_tell(m.controls, saved, "the file of the network settings");
 }
 
-std::string one_line(std::string_view words) {
-    std::string line(words);
-    std::ranges::replace_if(
-        line, [](char c) { return static_cast<uint8_t>(c) < ' ' || c == 0x7F; }, ' ');
-    return line;
-}
-
 // ---- UDP ports ----
 
 namespace {

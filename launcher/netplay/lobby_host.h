@@ -7,6 +7,7 @@
 
 #include "launcher/model.h"
 #include "launcher/netplay/netplay_api.h"
+#include "support/ascii.h"
 
 using LobbyHost = BrannicLauncherCNetplayCallbacks;
 
@@ -46,8 +47,6 @@ void lobby_tell(const LauncherModel& m, Answer (*LobbyHost::*slot)(void*, Wanted
 }
 
 // Texts came through strangers' hands: a field may lack its end, and a name may hold line feeds.
-std::string one_line(std::string_view words);
-
 template <size_t Size>
 std::string field_text(const char (&field)[Size]) {
     return one_line({field, strnlen(field, Size)});

@@ -19,7 +19,6 @@ namespace {
 
 constexpr int COLUMNS = 3;
 constexpr double NOTICE_SECONDS = 2.5;
-constexpr const char* UNBOUND = "(unbound)";
 
 struct BindingView {
     std::string new_name;  // of the gamepad that is being renamed

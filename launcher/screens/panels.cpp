@@ -146,7 +146,7 @@ void panel_hotkeys_draw(LauncherModel& m) {
                 const std::string& key = m.controls.hotkeys[static_cast<size_t>(i)];
                 const bool listens = m.capture_hotkey && m.hotkey_index == i;
                 const std::string shown = listens       ? "[ press... ]"
-                                          : key.empty() ? "(unbound)"
+                                          : key.empty() ? UNBOUND
                                                         : elide_right(key, KEY_WIDTH - 12);
                 const std::string others = others_on_key(m, key, -1, i);
                 if (key_button((shown + "###key").c_str(), {KEY_WIDTH, 0}, listens,

@@ -5,7 +5,6 @@
 
 #include "enhance/wide_backdrops.h"
 #include "enhance/wide_tags.h"
-#include "frontend/hooks.h"
 #include "gpu/dma.h"
 #include "gpu/gp0_commands.h"
 #include "gpu/gpu_registers.h"

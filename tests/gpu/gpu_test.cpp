@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "core/memory/memory_bus.h"
-#include "frontend/frame_pacing.h"
 #include "gpu/gpu_history.h"
 #include "gpu/gpu_ports.h"
 #include "gpu/gpu_snapshot.h"

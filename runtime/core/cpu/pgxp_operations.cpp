@@ -532,17 +532,17 @@ void psx_pgxp_cop2(CPUState*, uint32_t word, uint32_t value, uint32_t address) {
         return;
     }
     switch (in.rs()) {
-        case 0:  // MFC2
+        case COP_MOVE_FROM:
             take_from_gte(in, value, pgxp_beside_gte(in.rd()), pgxp.data_scalars[in.rd()], true);
             return;
-        case 2:  // CFC2
+        case COP_CONTROL_FROM:
             take_from_gte(in, value, pgxp.gte_control[in.rd()], pgxp.control_scalars[in.rd()],
                           pgxp.cpu_mode);
             return;
-        case 4:  // MTC2
+        case COP_MOVE_TO:
             put_into_gte(in, value);
             return;
-        case 6:  // CTC2
+        case COP_CONTROL_TO:
             put_into_control(in, value);
             return;
         default:

@@ -11,7 +11,6 @@
 #include "debug/commands/command.h"
 #include "debug/event_ring.h"
 #include "debug/hooks.h"
-#include "frontend/frame_pacing.h"
 #include "gpu/dma.h"
 #include "gpu/dma_history.h"
 #include "gpu/gpu_ports.h"
