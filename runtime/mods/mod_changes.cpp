@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <optional>
 
+#include "mods/plugin_api.h"
+
 ModChanges g_mod_changes;
 
 // ---- Requests -----------------------------------------------------------------------------------
