@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "launcher/screens/fonts.h"
 #include "launcher/screens/ui_input.h"
 #include "launcher/screens/widgets.h"
 #include "support/ascii.h"
@@ -104,6 +105,7 @@ void draw_entries(float height) {
                           ImGuiWindowFlags_NavFlattened)) {
         for (const PickerEntry& entry : entries) {
             const std::string name = fs::path(entry.path).filename().string();
+            ui_need_letters(name);
             const std::string label =
                 (entry.folder ? "[Folder] " + name : name) + "##" + entry.path;
             ImGui::PushStyleColor(ImGuiCol_Text, color(entry.folder ? g_th->text_dim : g_th->text));

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "launcher/file_dialogs.h"
+#include "launcher/screens/fonts.h"
 #include "launcher/screens/mod_files.h"
 #include "launcher/screens/mod_options.h"
 #include "launcher/screens/mods_page.h"
@@ -144,6 +145,7 @@ void draw_list(LauncherModel& m, const ListedModFeatures& listed) {
         any = true;
         if (!group || std::strcmp(group, item->feature.group) != 0) {
             group = item->feature.group;
+            ui_need_letters(group);
             ImGui::PushID(*group ? group : "##general");
             if (!m.mod_search.empty()) {
                 ImGui::SetNextItemOpen(true);
