@@ -270,7 +270,7 @@ SettingsLayer read_game_settings(TomlTable document, const std::filesystem::path
                 const std::string path = std::get<std::string>(*value);
                 value = path.empty() ? value : host_resolve(project_root, path).string();
             }
-            if (value) {
+            if (value && *value != SettingValue(std::string())) {  // an empty text says nothing
                 setting.give(layer, *value);
             }
         }
