@@ -92,6 +92,7 @@ void draw_lobby_row(LauncherModel& m, const BrannicLauncherCLobby& lobby) {
     if (button("Join", {64, row}, Look::NORMAL, launcher_model_netplay_disc_ok(m))) {
         join();
     }
+    tooltip(np_disc_problem(m));
 }
 
 void draw_lobbies(LauncherModel& m) {
