@@ -182,7 +182,7 @@ double quiet_seconds(const Loop& loop, bool automatic) {
     if (loop.netplay) {
         quiet = std::min(quiet, NETPLAY_FRAME);
     }
-    if (ImGui::GetIO().WantTextInput) {
+    if (ui_input_typing()) {
         quiet = std::min(quiet, CARET_BLINK);
     }
     return automatic ? std::min(quiet, SCRIPT_FRAME) : quiet;
