@@ -14,7 +14,8 @@
     X(odd_calls)         \
     X(own_variable)      \
     X(unrolled)          \
-    X(into_scratchpad)
+    X(into_scratchpad)   \
+    X(replaced_on_its_way)
 
 #define DECLARE(name) uint32_t name(uint32_t number);
 ODD_FUNCTIONS(DECLARE)
