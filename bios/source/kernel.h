@@ -298,6 +298,7 @@ int free_thread_index(void);
 // interrupts.c
 extern uint32_t pending_interrupts;  // lines that the current exception was taken for
 void run_interrupt_handlers(void);
+void end_exception(void);
 int enqueue_handler(int priority, InterruptHandler* handler);
 InterruptHandler* dequeue_handler(int priority, InterruptHandler* handler);
 int enqueue_syscall_handler(int priority);
@@ -317,6 +318,8 @@ int restart_timer(int timer);
 int change_clear_timer(int timer, int on);
 
 // cdrom.c: every function that starts work returns 0 while the drive is busy
+void cd_hide_interrupt(void);
+void cd_show_interrupt(void);
 int cd_enqueue_handler(void);
 int cd_dequeue_handler(void);
 int cd_seek(const uint8_t position[3]);
