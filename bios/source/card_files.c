@@ -2,7 +2,7 @@
 // block of 64 frames each. A file is a chain of blocks; its first carries name and size.
 #include "kernel.h"
 
-enum { FRAME = 128, FRAMES_PER_BLOCK = 64, BLOCKS = 15, FILES = 16 };
+enum { FRAME = 128, BLOCKS = CARD_BLOCKS, FILES = 16 };
 
 // States of a block. Erased files keep their chain, so that they can come back.
 enum { FREE = 0xA0, FIRST = 0x51, MIDDLE = 0x52, LAST = 0x53, ERASED = 0xA0 };
@@ -39,7 +39,6 @@ int load_card_directory(int port) {
 
 // Runs a job to its end; the error of the file tells what went wrong.
 static bool run(File* file, const CardJob* job) {
-    allow_new_card();
     if (!card_start(job)) {
         file->error = ERROR_BUSY;
         return false;
@@ -52,14 +51,21 @@ static bool run(File* file, const CardJob* job) {
 }
 
 static bool load_directory(File* file) {
-    const CardJob job = {
-        .port = file->number, .count = 1 + BLOCKS, .data = (uint8_t*)frames, .needs_format = true};
+    const CardJob job = {.port = file->number,
+                         .count = 1 + BLOCKS,
+                         .data = (uint8_t*)frames,
+                         .needs_format = true,
+                         .any_card = true};
     return run(file, &job);
 }
 
 static bool write_frames(File* file, int first, int count, void* data) {
-    const CardJob job = {
-        .port = file->number, .first = first, .count = count, .data = data, .writes = true};
+    const CardJob job = {.port = file->number,
+                         .first = first,
+                         .count = count,
+                         .data = data,
+                         .writes = true,
+                         .any_card = true};
     return run(file, &job);
 }
 
@@ -174,14 +180,14 @@ static int transfer(File* file, void* data, int size, bool writes) {
         return 0;
     }
     CardJob job = {.port = file->number,
-                   .blocks = chain,
                    .first = file->position / FRAME,
                    .count = size / FRAME,
                    .data = data,
-                   .writes = writes};
+                   .writes = writes,
+                   .any_card = true};
+    memcpy(job.blocks, chain, BLOCKS);  // an asynchronous one may outlive the file's handle
     if (file->mode & OPEN_ASYNC) {
         job.class = CLASS_CARD_FILES;
-        allow_new_card();
         if (!card_start(&job)) {
             file->error = ERROR_BUSY;
             return -1;

@@ -80,19 +80,29 @@ execute:
     lw    $t0, 24($s0)              # variables
     lw    $t1, 28($s0)
     nop
-    beqz  $t1, 2f
+    or    $t2, $t0, $t1
+    beqz  $t1, 3f
     addu  $t1, $t1, $t0
-1:  sb    $zero, 0($t0)
-    addiu $t0, $t0, 1
+    andi  $t2, $t2, 3
+    bnez  $t2, 2f                   # not whole words
+    nop
+1:  sw    $zero, 0($t0)
+    addiu $t0, $t0, 4
     bne   $t0, $t1, 1b
     nop
-2:  lw    $t0, 32($s0)              # stack; a program without one keeps ours
+    b     3f
+    nop
+2:  sb    $zero, 0($t0)
+    addiu $t0, $t0, 1
+    bne   $t0, $t1, 2b
+    nop
+3:  lw    $t0, 32($s0)              # stack; a program without one keeps ours
     lw    $t1, 36($s0)
-    beqz  $t0, 3f
+    beqz  $t0, 4f
     nop
     addu  $sp, $t0, $t1
     move  $fp, $sp
-3:  lw    $gp, 4($s0)
+4:  lw    $gp, 4($s0)
     lw    $t0, 0($s0)
     move  $a0, $a1
     jalr  $t0

@@ -16,25 +16,25 @@ deliver_event:
     lw    $s1, 0x124($zero)
     move  $s2, $a0
     move  $s3, $a1
-    b     4f
     addu  $s1, $s1, $s0             # the end
-1:  lw    $t0, 4($s0)               # enabled?
     li    $t1, 0x2000
-    bne   $t0, $t1, 3f
-    lw    $t0, 0($s0)
-    lw    $t1, 8($s0)
-    bne   $t0, $s2, 3f
+1:  lw    $t0, 4($s0)               # most are free, and there may be many
+    addiu $s0, $s0, 28
+    bne   $t0, $t1, 3f              # enabled?
     nop
-    bne   $t1, $s3, 3f
-    lw    $t0, 12($s0)              # to be called, or marked?
-    li    $t1, 0x1000
-    beq   $t0, $t1, 2f
-    li    $t1, 0x2000
-    bne   $t0, $t1, 3f
-    li    $t1, 0x4000
+    lw    $t0, -28($s0)
+    lw    $t2, -20($s0)
+    bne   $t0, $s2, 3f
+    lw    $t3, -16($s0)             # to be called, or marked?
+    bne   $t2, $s3, 3f
+    li    $t0, 0x1000
+    beq   $t3, $t0, 2f
+    li    $t0, 0x4000
+    bne   $t3, $t1, 3f
+    nop
     b     3f
-    sw    $t1, 4($s0)
-2:  lw    $t0, 16($s0)
+    sw    $t0, -24($s0)
+2:  lw    $t0, -12($s0)
     nop
     beqz  $t0, 3f
     nop
@@ -42,8 +42,8 @@ deliver_event:
     nop
     .globl deliver_event_return
 deliver_event_return:
-3:  addiu $s0, $s0, 28
-4:  bne   $s0, $s1, 1b
+    li    $t1, 0x2000
+3:  bne   $s0, $s1, 1b
     nop
     lw    $ra, 36($sp)
     lw    $s3, 32($sp)

@@ -34,18 +34,29 @@ static void forget_events(void) {
 }
 
 // Interrupt libraries take the kernel's disc driver away when they start, and many games still open
-// files with it.
-int cd_read_sectors(int count, int sector, void* to) {
-    const bool was_masked = !(I_MASK & IRQ_CD);
-    if (!events[0]) {
+// files with it. Soft resets leave it in the middle of its work, whose end would be taken for that
+// of ours. The result, whether the drive could interrupt before, goes to give_drive_back.
+static bool take_drive(void) {
+    show_drive();
+    const bool could_interrupt = I_MASK & IRQ_CD;
+    if (!events[0] || cd_command) {
         cd_init();
     }
     forget_events();
-    I_MASK |= IRQ_CD;
-    const int done = read_sectors(count, sector, to);
-    if (was_masked) {
-        I_MASK &= ~IRQ_CD;
+    enable_lines(IRQ_CD);
+    return could_interrupt;
+}
+
+static void give_drive_back(bool may_interrupt) {
+    if (!may_interrupt) {
+        disable_lines(IRQ_CD);
     }
+}
+
+int cd_read_sectors(int count, int sector, void* to) {
+    const bool could_interrupt = take_drive();
+    const int done = read_sectors(count, sector, to);
+    give_drive_back(could_interrupt);
     return done;
 }
 
@@ -300,17 +311,16 @@ int cd_find_sector(const char* path) {
 }
 
 int cd_status(void) {
+    const bool could_interrupt = take_drive();
     uint8_t status;
-    forget_events();
-    if (!cd_get_status(&status)) {
-        return -1;
+    bool done = false;
+    bool failed = !cd_get_status(&status);
+    while (!done && !failed) {
+        done = test_event(cd_complete_event);
+        failed = test_event(cd_error_event);
     }
-    while (!test_event(cd_complete_event)) {
-        if (test_event(cd_error_event)) {
-            return -1;
-        }
-    }
-    return status;
+    give_drive_back(could_interrupt);
+    return done ? status : -1;
 }
 
 int cd_init(void) {
@@ -326,7 +336,7 @@ int cd_init(void) {
     current_directory.sector = 0;
     clear_bytes(&volume, sizeof volume);  // so that everything is read anew
     cd_enqueue_handler();
-    I_MASK |= IRQ_CD;
+    enable_lines(IRQ_CD);
     interrupts_on();
     cd_reset();
     while (!test_event(cd_complete_event) && !test_event(cd_error_event)) {
@@ -336,7 +346,8 @@ int cd_init(void) {
 
 int cd_remove(void) {
     cd_dequeue_handler();
-    I_MASK &= ~IRQ_CD;
+    show_drive();
+    disable_lines(IRQ_CD);
     for (int i = 0; i < 3; i++) {
         if (events[i]) {
             close_event(events[i]);

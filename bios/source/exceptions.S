@@ -228,6 +228,23 @@ c0_dispatcher:                      #                                           
     nop
     .size c0_dispatcher, . - c0_dispatcher
 
+# void end_exception(): how games' own exits end, some of them without a stack. See hide_drive.
+    .globl end_exception
+    .type end_exception, @function
+end_exception:
+    lui   $a0, %hi(hidden_line)
+    lw    $v0, %lo(hidden_line)($a0)
+    lui   $v1, 0x1F80
+    beqz  $v0, return_from_exception
+    nop
+    sw    $zero, %lo(hidden_line)($a0)
+    lw    $a0, 0x1074($v1)          # I_MASK
+    nop
+    or    $a0, $a0, $v0
+    j     return_from_exception
+    sw    $a0, 0x1074($v1)
+    .size end_exception, . - end_exception
+
 # change_thread(handle): a system call gives the processor away; the thread that called goes on
 # after it, with 1 in v0, once somebody changes back. From an interrupt handler the change takes
 # place when the exception ends. Such code is known by SR: interrupts are off now and were on before.

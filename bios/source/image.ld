@@ -47,7 +47,7 @@ SECTIONS {
         *deliver_event.o(.text)
         *events.o(.text .text.*)
         *threads.o(.text .text.*)
-        *interrupts.o(.text .text.*)
+        *interrupts.o(.text .text.* .rodata .rodata.*)
         *cdrom.o(.text .text.*)
         . = 0x279C - 0x500;
         KEEP(*(.kernel.exceptions))
@@ -78,6 +78,7 @@ SECTIONS {
         . = ALIGN(4);
         bss_end = .;
         ASSERT(. <= 0xA000, "kernel variables reach into the exception stack");
+        ASSERT(card_stream < 0x8000, "card_interrupt.S cannot reach its variables");
     }
     .data : { *(.data .data.* .sdata .sbss) }
     ASSERT(SIZEOF(.data) == 0, "the BIOS has no initialised writable data")

@@ -91,5 +91,5 @@ void serial_start(void) {
     enqueue_handler(2, &vblank_handler);
     // Only change_clear_pad now tells who acknowledges VBlank: many games call nothing else.
     change_clear_timer(3, 0);
-    I_MASK |= IRQ_VBLANK;
+    enable_lines(IRQ_VBLANK);
 }

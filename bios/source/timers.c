@@ -6,6 +6,8 @@ enum { TIMERS = 4, VBLANK = 3 };
 // Flags of init_timer.
 enum { COUNT_SYSTEM_CLOCK = 0x0001, COUNT_GATED = 0x0010, COUNT_INTERRUPT = 0x1000 };
 
+// One for each: a game's handler that waits for other interrupts loses what a loop around it keeps
+// on the exception stack.
 static InterruptHandler handlers[TIMERS];
 static uint32_t keep_pending;  // one bit for each timer whose interrupt a game acknowledges itself
 
@@ -80,12 +82,12 @@ int get_timer(int timer) {
 
 int enable_timer(int timer) {
     timer = number_of(timer);
-    I_MASK |= line_of(timer);
+    enable_lines(line_of(timer));
     return timer < VBLANK;
 }
 
 int disable_timer(int timer) {
-    I_MASK &= ~line_of(number_of(timer));
+    disable_lines(line_of(number_of(timer)));
     return 1;
 }
 

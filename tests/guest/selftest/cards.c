@@ -115,6 +115,22 @@ static bool read_beside_long_handler(void) {
     return true;
 }
 
+// The kernel changes the mask of interrupts for the program and for the cards, whose frames begin
+// and end in between.
+static bool read_beside_changed_mask(void) {
+    static uint8_t block[32 * FRAME];
+    int (*const enable_timer)(int) = (int (*)(int))get_b0_table()[0x04];
+    const int file = open_file(NEW_NAME, OPEN_READ | OPEN_ASYNC);
+    expect_answer(CLASS_CARD_FILES);
+    EXPECT_EQUAL(read_file(file, block, sizeof block), 0);
+    for (int i = 0; i < 30000; i++) {
+        enable_timer(3);
+    }
+    EXPECT_EQUAL(answer(), SPEC_DONE);
+    close_file(file);
+    return true;
+}
+
 bool test_cards(void) {
     init_cards(1);
     start_cards();
@@ -159,6 +175,9 @@ bool test_cards(void) {
     }
     I_MASK &= ~IRQ_TIMER2;
     TIMER_MODE(2) = 0;
+    if (!read_beside_changed_mask()) {
+        return false;
+    }
 
     if (ask(card_info, 0x10) != SPEC_TIMEOUT && !copy_file(written)) {
         return false;
