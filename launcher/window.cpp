@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "frontend/window.h"
+#include "frontend/x_server.h"
 #include "launcher/launcher.h"
 #include "support/details.h"
 #include "support/environment.h"

@@ -14,7 +14,7 @@
 #include <utility>
 
 #include "debug/hooks.h"
-#include "frontend/window.h"
+#include "frontend/x_server.h"
 #include "launcher/gamepads.h"
 #include "launcher/jobs.h"
 #include "launcher/launcher.h"

@@ -19,6 +19,7 @@
 #include "codegen/setup_host.h"
 #include "frontend/matches/session_control.h"
 #include "frontend/window.h"
+#include "frontend/x_server.h"
 #include "input/card_files.h"
 #include "launcher/launcher.h"
 #include "mods/mod_session.h"

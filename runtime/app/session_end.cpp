@@ -24,7 +24,7 @@
 #include "frontend/matches/session_control.h"
 #include "frontend/menus/menu_host.h"
 #include "frontend/picture/video_settings.h"
-#include "frontend/window.h"
+#include "frontend/x_server.h"
 #include "gpu/renderer.h"
 #include "input/card_files.h"
 #include "input/gamepad_ports.h"

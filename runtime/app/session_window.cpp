@@ -16,6 +16,7 @@
 #include "frontend/picture/dynres_host.h"
 #include "frontend/picture/internal_resolution.h"
 #include "frontend/window.h"
+#include "frontend/x_server.h"
 #include "gpu/renderer.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_map.h"

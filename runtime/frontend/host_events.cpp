@@ -23,6 +23,7 @@
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/video_settings.h"
 #include "frontend/window.h"
+#include "frontend/x_server.h"
 #include "gpu/renderer.h"
 #include "input/gamepad_ports.h"
 #include "input/host_input.h"

@@ -16,8 +16,8 @@ void clamp_window_aspect(int* width, int* height, int aspect_width, int aspect_h
 // The launcher leaves its window to the game, so that nothing vanishes between the two.
 void psx_window_leave_to_game(SDL_Window* window);
 
-// That window, with a new size around the same middle. Null when there is none or when it was made
-// for other graphics than the flags name: it then closes.
+// That window, with a new size around the same middle. Null when there is none or when it is not
+// what the flags name: made for other graphics, or to be seen. It then closes.
 SDL_Window* psx_window_of_launcher(const char* title, int width, int height, uint64_t flags);
 
 // The game's window is there, in its first size: keeps it on the screen with its frame.
@@ -47,13 +47,3 @@ bool psx_debug_window_size(int width, int height);  // 64 to 16384 each; false w
 const char* psx_window_icon_path(const char* program);
 void psx_apply_window_icon(SDL_Window* window, const char* program);
 void psx_set_window_icon(SDL_Window* window, const char* path);  // "": it stays as it is
-
-// From now on an error of the X server, such as a missing OpenGL driver, is a failed call and no
-// longer the end of the program. Once SDL's video is up.
-void psx_outlive_x_errors(void);
-
-// Whether another program has destroyed the window, of which SDL says nothing: that counts as
-// closing it. For every turn of a loop; looks once a second.
-bool psx_window_is_gone(SDL_Window* window);
-
-void psx_destroy_window(SDL_Window* window);  // also one that is gone already

@@ -227,6 +227,24 @@ TEST_F(Lobby, ARefusedNameCanBeChangedAtOnce) {
     EXPECT_THAT(words_, HasSubstr("Please rename the lobby."));
 }
 
+TEST_F(Lobby, ControlAIsTheKeyThatSaysA) {
+    open();
+    np_ask_for_name(m);
+    frame();
+    SDL_Event event = {};
+    event.key.key = 'a';
+    event.key.scancode = SDL_SCANCODE_Q;  // as on a French keyboard
+    for (const auto type : {SDL_EVENT_KEY_DOWN, SDL_EVENT_KEY_UP}) {
+        event.type = type;
+        event.key.down = type == SDL_EVENT_KEY_DOWN;
+        event.key.mod = event.key.down ? SDL_KMOD_CTRL : SDL_KMOD_NONE;
+        ui_input_event(event);
+    }
+    frames_for_input();
+    type("Léa");
+    EXPECT_EQ(m.netplay.name, "Léa");
+}
+
 TEST_F(Lobby, WhoIsSentOutOfARoomReadsWhy) {
     enter(false);
     m.netplay.mode = NetplayMode::LAN;

@@ -2,6 +2,7 @@
 #include <GL/gl.h>
 
 #include "frontend/window.h"
+#include "frontend/x_server.h"
 #include "input/virtual_pad.h"
 #include "launcher/file_dialogs.h"
 #include "launcher/gamepads.h"
@@ -92,14 +93,15 @@ TEST_F(Platform, ClosesAWindowThatAnotherProgramHasDestroyed) {
     launcher_platform_close(window_);
 }
 
-TEST_F(Platform, OnlyAGameForTheSameGraphicsGoesOnInTheWindow) {
+TEST_F(Platform, OnlyAGameThatWantsSuchAWindowGoesOnInIt) {
     launcher_platform_set_quit_sdl(false);
-    for (const SDL_WindowFlags flags : {SDL_WINDOW_OPENGL, SDL_WindowFlags(0)}) {
+    for (const SDL_WindowFlags flags :
+         {SDL_WINDOW_OPENGL, SDL_WindowFlags(0), SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN}) {
         ASSERT_TRUE(open("800x600", 320, 240));
         SDL_Window* const window = window_.window;
         launcher_platform_hand_over(window_);
         SDL_Window* const of_game = psx_window_of_launcher("Game", 640, 480, flags);
-        EXPECT_EQ(of_game, flags ? window : nullptr);
+        EXPECT_EQ(of_game, flags == SDL_WINDOW_OPENGL ? window : nullptr);
         EXPECT_EQ(psx_window_of_launcher("Game", 640, 480, flags), nullptr);
         SDL_DestroyWindow(of_game);
     }

@@ -110,7 +110,11 @@ void submit(bool save) {
 
 void key_down(const SDL_KeyboardEvent& key) {
     constexpr std::string_view SLOT_KEYS = "1234567890-=";
-    const size_t slot = key.key < 0x80 ? SLOT_KEYS.find(char(key.key)) : SLOT_KEYS.npos;
+    // The row of numbers writes other signs on a French keyboard.
+    const bool is_number = key.scancode >= SDL_SCANCODE_1 && key.scancode <= SDL_SCANCODE_0;
+    const size_t slot = is_number        ? size_t(key.scancode - SDL_SCANCODE_1)
+                        : key.key < 0x80 ? SLOT_KEYS.find(char(key.key))
+                                         : SLOT_KEYS.npos;
     if (slot != SLOT_KEYS.npos) {
         select(int(slot));
         return;
