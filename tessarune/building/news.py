@@ -52,9 +52,6 @@ class Records(Progress):
     def __init__(self):
         super().__init__(True)
 
-    def say(self, text):
-        self.log(text)
-
     def step(self, title, start=0.0, end=1.0):
         """`start` and `end`: the part of the whole job that this step is."""
         part = self.part(start, end)

@@ -3,7 +3,6 @@
 import hashlib
 import json
 import os
-import re
 
 from .code_space import PHYSICAL, CodeSpace, Segment
 from .config_file import address, mistakes_in, read_toml
@@ -44,18 +43,6 @@ class Patches:
 
     def unused(self):
         return [name for name, *_ in self.patches if name not in self.applied]
-
-
-def with_layout(text, layout):
-    """The text of a game.toml with these values where its [game] table says how the program lies in
-    memory. What it leaves to the program's header stays out."""
-    def changed(table):
-        lines = table[0]
-        for key, value in layout.items():
-            lines = re.sub(rf'^{key} = ".*?"', f'{key} = "{value}"', lines, flags=re.MULTILINE)
-        return lines
-
-    return re.sub(r"^\[game\].*\n(?:(?!\[).*\n)*", changed, text, count=1, flags=re.MULTILINE)
 
 
 class GameConfig:

@@ -28,6 +28,10 @@ class Progress:
         else:
             print(f"       {message}", flush=True)
 
+    def say(self, message):
+        """What players should hear even when all goes well."""
+        self.log(message)
+
     def error(self, message):
         if self.as_json:
             self._record("error", message=message)

@@ -11,6 +11,7 @@ import sys
 import tempfile
 import tomllib
 import unittest
+from unittest import mock
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 sys.path[:0] = [str(ROOT / "tessarune"), str(ROOT / "tools")]
@@ -18,6 +19,7 @@ from building.games import config_text, game_on  # noqa: E402
 from guest.disc import Disc  # noqa: E402
 from recompiler.c_files import OutputFolder  # noqa: E402
 from recompiler.code_space import CodeSpace, Segment  # noqa: E402
+from recompiler.commands import generate_game  # noqa: E402
 from recompiler.discovery import Discovery, TranslationError  # noqa: E402
 from recompiler.disc import DiscError, open_disc  # noqa: E402
 from recompiler.emitter import find_products  # noqa: E402
@@ -220,13 +222,15 @@ class OtherGames(unittest.TestCase):
         program = b"PS-X EXE" + bytes(8) + b"".join(
             word.to_bytes(4, "little") for word in (0x80020100, 0, 0x80020000, 0x1234)) + bytes(2016)
         discs, serials = ["/1.cue", "/2.cue"], ["SLES-01234", "SLES-11234"]
-        config = tomllib.loads(config_text(text, "SLES_012.34", program, "generated/discs/x", discs, serials))
-        usual = tomllib.loads(text)
+        own = config_text(text, "SLES_012.34", program, "generated/discs/x", discs, serials)
+        config, usual = tomllib.loads(own), tomllib.loads(text)
         self.assertEqual((config["game"]["id"], config["game"]["region"], config["recompiler"]["out_stem"]),
                          ("SLES-01234", "PAL", "SCUS_977.31"))
         self.assertEqual((config["game"]["entry_pc"], config["game"]["text_size"]), ("0x80020100", "0x2000"))
         self.assertEqual((config["game"]["discs"], config["game"]["disc_serials"]), (discs, serials))
         self.assertEqual(config["controller"], usual["controller"])
+        for line in "players = 2\n", 'seeds = "', "[audio]\n":  # mistakes are told with the lines of the project's file
+            self.assertEqual(*(whole[:whole.index(line)].count("\n") for whole in (own, text)), line)
 
     def test_a_disc_is_the_same_game_however_it_is_given(self):
         boot = pathlib.Path(os.environ["GUEST_PROGRAM"]).read_bytes()
@@ -261,6 +265,32 @@ class OtherGames(unittest.TestCase):
             disc.write(first)
             other = tomllib.loads(game_on(root, [first]).config.read_text())["game"]
             self.assertEqual((other["discs"], other["disc_serials"]), ([str(first)], ["SLES-31234"]))
+
+    def test_what_is_meant_for_one_disc_stops_no_other(self):
+        boot = pathlib.Path(os.environ["GUEST_PROGRAM"]).read_bytes()
+        for_another = """
+[[recompiler.overlay]]
+file = "OTHER.BIN"
+load_address = "0x801C0000"
+
+[[recompiler.patch]]
+id = "other"
+address = "0x80010000"
+expected = "0xFFFFFFFF"
+replacement = "0x00000000"
+"""
+        disc = Disc("GAME")
+        disc.add("PSX.EXE", boot)
+        with tempfile.TemporaryDirectory() as folder:
+            disc.write(f"{folder}/disc.cue")
+            root = pathlib.Path(folder)
+            (root / "game.toml").write_text((ROOT / "game.toml").read_text() + for_another)
+            (root / "game.functions").write_text("")
+            game = game_on(root, [f"{folder}/disc.cue"])
+            news = mock.Mock()
+            written = generate_game(open_disc(game.disc), GameConfig(game.config, folder), news, news.part)
+        self.assertIn("SCUS_977.31_dispatch.c", written)
+        self.assertRegex(str(news.say.mock_calls), "(?s)lacks the file OTHER.BIN.*the patch other in game.toml")
 
     def test_mistakes_in_files_are_told_with_their_lines(self):
         usual = (ROOT / "demo/game.toml").read_text()
