@@ -49,6 +49,7 @@ uint32_t dma_cycles_to_deliverable_irq(uint32_t irq_mask);
 
 int dma_cdrom_transfer_active(void);
 int dma_gpu_linked_list_active(void);
+int dma_feeds_mdec(void);
 
 // The transfer that moves words now, for traces. `g_dma_exec_depth` (core/time/fast_path_gates.h)
 // is above 0 meanwhile.

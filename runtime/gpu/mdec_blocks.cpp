@@ -40,7 +40,8 @@ int16_t coefficient(int32_t value) {
     return int16_t(std::clamp(value, -0x4000, 0x3FFF));
 }
 
-void read_coefficients(int16_t coefficients[64], const uint16_t* input, uint32_t* position,
+// Returns whether the block ended before the input did.
+bool read_coefficients(int16_t coefficients[64], const uint16_t* input, uint32_t* position,
                        uint32_t end, const uint8_t quantisation[64]) {
     uint32_t at = *position;
     uint16_t word = input[at++];
@@ -51,13 +52,11 @@ void read_coefficients(int16_t coefficients[64], const uint16_t* input, uint32_t
     const int32_t dc = signed_level(word);
     coefficients[0] =
         coefficient(quantisation[0] == 0 ? dc * 32 : dc * quantisation[0] * 16 - 8 * sign(dc));
-    for (uint32_t k = 0; at < end && k < 63;) {
+    uint32_t k = 0;
+    while (at < end && k < 63) {
         word = input[at++];
-        if (word == MDEC_END_OF_BLOCK) {
-            break;
-        }
         k += (word >> 10) + 1;
-        if (k > 63) {
+        if (k > 63) {  // as after every MDEC_END_OF_BLOCK
             break;
         }
         const int32_t level = signed_level(word);
@@ -67,6 +66,7 @@ void read_coefficients(int16_t coefficients[64], const uint16_t* input, uint32_t
             coefficient(factor == 0 ? level * 32 : ((level * factor) >> 3) * 16 - 8 * sign(level));
     }
     *position = at;
+    return k >= 63;
 }
 
 // out = (a b + 0x4000) >> 15 for 8 x 8 matrices.
@@ -152,12 +152,14 @@ void for_each_eight(const int16_t blocks[MDEC_BLOCKS][64], Put put) {
 }  // namespace
 
 bool mdec_decode_block(int16_t samples[64], const uint16_t* input, uint32_t* position, uint32_t end,
-                       const uint8_t quantisation[64], const MdecIdct& idct) {
+                       bool more_comes, const uint8_t quantisation[64], const MdecIdct& idct) {
     if (*position >= end) {
         return false;
     }
     int16_t coefficients[64] = {};
-    read_coefficients(coefficients, input, position, end, quantisation);
+    if (!read_coefficients(coefficients, input, position, end, quantisation) && more_comes) {
+        return false;
+    }
     int16_t half_way[64];
     multiply(half_way, idct.by_position, coefficients);
     multiply(samples, half_way, idct.by_frequency);

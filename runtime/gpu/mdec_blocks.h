@@ -11,9 +11,10 @@ struct MdecIdct {
 inline constexpr uint32_t MDEC_END_OF_BLOCK = 0xFE00;
 
 // Decodes one block of 8 x 8 samples (-128 to 127, row by row) from `*position` on. Returns false
-// when no input is left. The quantisation table is in zigzag order.
+// when no input is left; while `more_comes`, also when the block may go on behind the end. The
+// quantisation table is in zigzag order.
 bool mdec_decode_block(int16_t samples[64], const uint16_t* input, uint32_t* position, uint32_t end,
-                       const uint8_t quantisation[64], const MdecIdct& idct);
+                       bool more_comes, const uint8_t quantisation[64], const MdecIdct& idct);
 
 // A macroblock: Cr, Cb and the four quarters of luminance.
 enum { MDEC_CR, MDEC_CB, MDEC_Y, MDEC_BLOCKS = 6 };

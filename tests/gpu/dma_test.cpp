@@ -1,4 +1,5 @@
 // DMA through its registers, as guest code drives it.
+#include <algorithm>
 #include <cstring>
 #include <initializer_list>
 #include <string>
@@ -144,6 +145,66 @@ TEST_F(Dma, TheMovieDecoderTakesAndGivesWordsAtItsOwnPace) {
     EXPECT_EQ(mmio_read32(madr(DMA_MDEC_OUT)), 0x4C00u);
     EXPECT_EQ(load_le<uint32_t>(g_psx_ram + 0x4BFC), 0x80808080u);
     EXPECT_EQ(load_le<uint32_t>(g_psx_ram + 0x4C00), 0u);
+}
+
+TEST_F(Dma, PixelsOfAFilmCanBeTakenBeforeTheRestHasCome) {
+    constexpr uint32_t DATA = 0x1F801820, CONTROL = 0x1F801824, INPUT = 0x2000, OUTPUT = 0x4000;
+    constexpr uint32_t WORDS = 72, SLICE = 16;  // slices end in the middle of macroblocks
+    constexpr uint32_t SCALE = 0x5A82;          // every sample is its block's first coefficient
+    mdec_init();
+    mmio_write32(CONTROL, 0x60000000);
+    mmio_write32(DATA, 0x60000000);
+    for (uint32_t i = 0; i < 32; ++i) {
+        mmio_write32(DATA, i < 4 ? SCALE << 16 | SCALE : 0);
+    }
+    for (uint32_t i = 0; i < 2 * WORDS; ++i) {  // blocks of three halfwords
+        store_le(g_psx_ram + INPUT + 2 * i, uint16_t(i % 3 == 0   ? 1 << 10 | (7 * i & 0xFF)
+                                                     : i % 3 == 1 ? 1
+                                                                  : 0xFE00));
+    }
+    const auto reload = [] {
+        std::vector<uint8_t> state(mdec_snapshot_bytes());
+        mdec_snapshot_write(state.data());
+        mdec_init();
+        ASSERT_TRUE(mdec_snapshot_read(state.data(), uint32_t(state.size())));
+    };
+    for (uint32_t depth = 0; depth < 4; ++depth) {
+        const uint32_t command = 1u << 29 | depth << 27 | WORDS;
+        const uint32_t halfwords = depth < 2 ? 3 : 18;  // of what is decoded together, ...
+        const uint32_t bytes = depth < 2 ? 64 : depth == 2 ? 768 : 512;  // ... and its pixels
+        const uint32_t all = 2 * WORDS / halfwords * bytes;
+        mmio_write32(DATA, command);
+        start(DMA_MDEC_IN, INPUT, WORDS, 0x01000001);
+        start(DMA_MDEC_OUT, OUTPUT, all / 4, 0x01000000);
+        cycles_until_done(DMA_MDEC_OUT);
+        const std::vector<uint8_t> picture(g_psx_ram + OUTPUT, g_psx_ram + OUTPUT + all);
+        std::fill_n(g_psx_ram + OUTPUT, all, uint8_t(0));
+
+        mmio_write32(DATA, command);
+        uint32_t taken = 0;
+        for (uint32_t sent = 0; sent < WORDS; sent += SLICE) {
+            const uint32_t words = std::min(SLICE, WORDS - sent);
+            const uint32_t come = 2 * (sent + words) / halfwords * bytes;
+            const auto take = [&] {
+                start(DMA_MDEC_OUT, OUTPUT + taken, (come - taken) / 4, 0x01000000);
+            };
+            const bool take_first = sent % (2 * SLICE) == 0;
+            if (take_first) {
+                take();
+            }
+            start(DMA_MDEC_IN, INPUT + 4 * sent, words, 0x01000001);
+            cycles_until_done(DMA_MDEC_IN);
+            reload();
+            if (!take_first) {
+                EXPECT_EQ(mmio_read32(CONTROL) >> 31, 0u) << "the status knows of pixels";
+                take();
+            }
+            cycles_until_done(DMA_MDEC_OUT);
+            EXPECT_EQ(mmio_read32(CONTROL) & 0xFFFF, (WORDS - sent - words - 1) & 0xFFFF);
+            taken = come;
+        }
+        EXPECT_TRUE(std::equal(picture.begin(), picture.end(), g_psx_ram + OUTPUT)) << depth;
+    }
 }
 
 TEST_F(Dma, TransfersThatAreLongerThanRamEnd) {

@@ -44,18 +44,20 @@ inline constexpr uint8_t ORDER[64] = {
     30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
 // Appends a block of samples (-128 to 127), coded with one quantiser for all coefficients, and
-// returns the samples that its decoder should find.
+// returns the samples that its decoder should find. With scale 0 the coefficients are multiples of
+// two, and stand row by row.
 inline Block encode(std::vector<uint16_t>& stream, const Block& samples, int scale,
                     const uint8_t quantisation[64]) {
     const Block exact = transform(samples, false);
     Block kept = {};
     int run = 0;
     for (int k = 0; k < 64; ++k) {
-        const double unit = k ? quantisation[k] * scale / 8.0 : quantisation[0];
-        const int level = int(std::lround(exact[ORDER[k]] / unit));
+        const int place = scale ? ORDER[k] : k;
+        const double unit = k == 0 ? quantisation[0] : scale ? quantisation[k] * scale / 8.0 : 2;
+        const int level = int(std::lround(exact[place] / unit));
         if (k == 0 || level != 0) {
             stream.push_back(uint16_t((k ? run : scale) << 10 | (level & 0x3FF)));
-            kept[ORDER[k]] = level * unit;
+            kept[place] = level * unit;
             run = 0;
         } else {
             ++run;

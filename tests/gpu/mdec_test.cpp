@@ -50,7 +50,7 @@ class Mdec : public ConsoleTest {
 };
 
 TEST_F(Mdec, DecodesPicturesLikeAFloatingPointTransform) {
-    // Smooth colours with an edge and some texture, four macroblocks.
+    // Smooth colours with an edge and some texture, four macroblocks, the last one unscaled.
     std::vector<uint16_t> stream;
     std::vector<std::array<film::Block, 6>> expected;
     for (int macroblock = 0; macroblock < 4; ++macroblock) {
@@ -62,7 +62,7 @@ TEST_F(Mdec, DecodesPicturesLikeAFloatingPointTransform) {
                 samples[size_t(i)] = 60 * std::sin(0.3 * x + 0.2 * y * b + macroblock) +
                                      (x > y ? 20 : -20) + 9 * ((x ^ y) & 1);
             }
-            blocks[size_t(b)] = film::encode(stream, samples, 4, quantisation);
+            blocks[size_t(b)] = film::encode(stream, samples, macroblock < 3 ? 4 : 0, quantisation);
         }
         expected.push_back(blocks);
     }
