@@ -15,7 +15,6 @@ from .emitter import Dialect, emit_function, hexa
 class BiosDialect(Dialect):
     checks_alignment = True
     traps_overflow = True
-    delays_loads = True
 
     def __init__(self, space, image):
         super().__init__(space)

@@ -302,19 +302,21 @@ class _FunctionEmitter:
         self.known = {0: 0}
         cycles = dialect.block_cycles(block.start, self._plan_time(block))
         head = f"BLOCK({block.start:08X}, {cycles}, {sum(self.charges)}"
-        self.lines.append(f"    PSX_{head})\n" if loop is None
-                          else f"    PSX_LOOP_{head}, LOAD_{loop}, SAVE_{loop})\n")
+        # In braces: blocks that share instructions share names, too.
+        self.lines.append(f"    PSX_{head}) {{\n" if loop is None
+                          else f"    PSX_LOOP_{head}, LOAD_{loop}, SAVE_{loop}) {{\n")
         self._seen_line(dialect.block_code(self.function, block.start))
         if block.last.kind >= Kind.BRANCH:
             late = self._emit_plain(block.items[:-1], block.last)
             self._emit_transfer(block, loop, following, late)
-            return
-        self._emit_plain(block.items)
-        self._take_time()
-        if block.next in self.starts:
-            self._go_on(block.next, loop, following)
         else:
-            self._leave(dialect.run_into(block.next))
+            self._emit_plain(block.items)
+            self._take_time()
+            if block.next in self.starts:
+                self._go_on(block.next, loop, following)
+            else:
+                self._leave(dialect.run_into(block.next))
+        self.lines.append("    }\n")
 
     def _plan_time(self, block):
         """Times the block's instructions. Returns the cycles to charge at its head: those until an

@@ -6,14 +6,15 @@ a call, they become one function with several entries, so that loops across the 
 
 from bisect import bisect_right
 
-from .mips import Kind
+from .mips import Kind, arrives_late
 
 # Neighbours that jump into each other are joined up to this size in bytes.
 JOIN_LIMIT = 0x1000
 
 
 class Block:
-    """Instructions that run one after the other, up to a transfer of control or the next block.
+    """Instructions that run one after the other, up to a transfer of control or the next block. Where the
+    next one begins with what must not see a loaded value yet, this one holds it, too, and goes on.
 
     `items` holds (address, Instruction) in order of the code, `slot` the delay slot of the last one
     when that is a jump or branch, `targets` the table of a JR.
@@ -76,7 +77,6 @@ class Function:
 
 def divide(discovery, space):
     """All functions in ascending order."""
-    discovery.leave_late_loads()
     entries, joined = _settle_entries(discovery, _complete_entries(discovery, space))
     functions = []
     for position, entry in enumerate(entries):
@@ -142,7 +142,8 @@ def _build_block(discovery, start):
         address += 4
         if instruction.kind == Kind.BREAK:
             return block
-        if (instruction.kind == Kind.SYSCALL or address in discovery.leaders
-                or address not in discovery.code):
+        following = discovery.code.get(address)
+        if (instruction.kind == Kind.SYSCALL or following is None
+                or address in discovery.leaders and not arrives_late(instruction, following)):
             block.next = address
             return block

@@ -464,7 +464,7 @@ class Run {
             return true;
         }
         // Compiled code would lose the value.
-        if (from_text_ && next != return_pc_ && load_is_under_way()) {
+        if (!from_kernel_ && next != return_pc_ && load_is_under_way()) {
             enter_page(next);
             return true;
         }

@@ -705,10 +705,7 @@ void jump_in_delay_slot(CPUState* cpu, Instruction in, Instruction branch, uint3
 // While a loaded value waits for its register.
 __attribute__((noinline)) int execute_in_load_delay(CPUState* cpu, Instruction in, uint32_t* next) {
     const uint32_t reg = s_load_delay.reg;
-    const Operation operation = in.operation();
-    const bool merges =
-        (operation == Operation::LWL || operation == Operation::LWR) && in.rt() == reg;
-    if (s_load_delay.stepped || merges) {
+    if (s_load_delay.stepped || (in.loads_part() && in.rt() == reg)) {
         dirty_ram_ld_delay_flush(cpu);
     } else if (written_register(in) == reg) {
         dirty_ram_ld_delay_discard();  // what is written after the load stays
@@ -760,7 +757,9 @@ uint32_t interpreter_named_registers(uint32_t word) {
 
 bool interpreter_looks_at(uint32_t word, uint32_t reg) {
     const Instruction in(word);
-    const uint32_t looked_at = in.is_load() ? 1u << in.rs() : interpreter_named_registers(word);
+    const uint32_t looked_at = in.loads_part() ? 1u << in.rs()
+                               : in.is_load()  ? 1u << in.rs() | 1u << in.rt()
+                                               : interpreter_named_registers(word);
     return looked_at >> reg & 1;
 }
 

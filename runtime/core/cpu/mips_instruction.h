@@ -109,6 +109,10 @@ class Instruction {
     }
 
     bool is_load() const { return operation() >= Operation::LB && operation() <= Operation::LWR; }
+    // Half of an unaligned word, which merges with what its register holds or is about to get.
+    bool loads_part() const {
+        return operation() == Operation::LWL || operation() == Operation::LWR;
+    }
     bool transfers_control() const {
         return (opcode() >= 1 && opcode() <= 7) || (opcode() == 0 && (word & 0x3E) == 8);
     }

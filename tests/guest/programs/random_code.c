@@ -1,8 +1,18 @@
-// Runs what random_code.py wrote and prints a digest of everything that it computed.
+// Runs what random_code.py wrote and prints digests of everything that it computed.
 #include "console.h"
 
 typedef void RandomFunction(uint32_t* memory);
 extern RandomFunction* const random_functions[];
+extern const uint32_t random_ways_in[];  // places in the middle of them
+void random_enter(uint32_t* memory, uint32_t place);
+
+static uint32_t digest;
+
+static void add_to_digest(const uint32_t* memory) {
+    for (uint32_t i = 0; i < 64; i++) {
+        digest = (digest << 5 | digest >> 27) ^ memory[i];
+    }
+}
 
 int main(void) {
     static uint32_t in_ram[64];
@@ -10,17 +20,20 @@ int main(void) {
     for (uint32_t i = 0; i < 64; i++) {
         in_ram[i] = in_scratchpad[i] = i * 0x9E3779B9u;
     }
-    uint32_t digest = 0;
     for (uint32_t i = 0; random_functions[i]; i++) {
         uint32_t* const memory = i % 2 ? in_scratchpad : in_ram;
         random_functions[i](memory);
-        for (uint32_t k = 0; k < 64; k++) {
-            digest = (digest << 5 | digest >> 27) ^ memory[k];
-        }
+        add_to_digest(memory);
         if (i % 5 == 4) {
             print_value("functions so far", i + 1);
             print_value("digest", digest);
         }
+    }
+    for (uint32_t i = 0; random_ways_in[i]; i++) {
+        random_enter(in_ram, random_ways_in[i]);
+        add_to_digest(in_ram);
+        print_value("entered", i);
+        print_value("digest", digest);
     }
     return 0;
 }

@@ -1,15 +1,17 @@
 #!/usr/bin/env python3
-"""Writes guest code that nobody would write by hand: random_code.py OUTPUT.S
+"""Writes guest code that nobody would write by hand: random_code.py OUTPUT.S [SEED]
 
 Functions full of random arithmetic, memory accesses, geometry, branches with useful delay slots,
-nested loops and calls. Whoever runs them rightly gets the same digests, so they compare the
-recompiler with the interpreter. The same seed always writes the same code.
+nested loops and calls, and loaded values that the next instruction does not see yet. Some are also
+entered in their middle. Whoever runs them rightly gets the same digests, so they compare the recompiler
+with the interpreter. The same seed always writes the same code.
 """
 
 import random
 import sys
 
-FUNCTIONS = 15
+FUNCTIONS = 10
+WAYS_IN = 3  # of each, besides its beginning
 WORK = list(range(2, 16)) + [24, 25]  # $gp points to 256 bytes of data, $16 to $19 count loops
 MEMORY = 256
 AHEAD = 64  # $at points to the same data, up to so many bytes on
@@ -59,11 +61,28 @@ class Function:
             return f"addiu $1, $28, {self.random.randrange(0, AHEAD, 4)}"
         if kind < 0.82:
             return self.geometry()
-        operation, size = pick([
-            ("lw", 4), ("lh", 2), ("lhu", 2), ("lb", 1), ("lbu", 1), ("lwl", 1), ("lwr", 1),
-            ("sw", 4), ("sh", 2), ("sb", 1), ("swl", 1), ("swr", 1),
-        ])
-        return f"{operation} {r()}, {self.place(size)}"
+        return self.load(r()) if kind < 0.91 else self.store(r())
+
+    def load(self, register):
+        operation, size = self.random.choice([
+            ("lw", 4), ("lh", 2), ("lhu", 2), ("lb", 1), ("lbu", 1), ("lwl", 1), ("lwr", 1)])
+        return f"{operation} {register}, {self.place(size)}"
+
+    def store(self, register):
+        operation, size = self.random.choice([("sw", 4), ("sh", 2), ("sb", 1), ("swl", 1), ("swr", 1)])
+        return f"{operation} {register}, {self.place(size)}"
+
+    def land(self, target):
+        """A place to branch to. Often the code before it loads what the code behind it must not see yet."""
+        late = self.register() if self.random.random() < 0.7 else None
+        number = self.random.randrange(32)
+        if late:
+            self.emit(self.random.choice([self.load(late), f"mfc2 {late}, ${number}", f"cfc2 {late}, ${number}"]))
+        self.lines.append(f"{target}:")
+        if late:
+            self.emit(self.random.choice([
+                f"addu {self.register()}, {late}, {late}", f"addiu {late}, {late}, 1", self.store(late),
+                self.load(late), f"mfc2 {late}, ${number}", f"mtc2 {late}, ${number}", f"mult {late}, {late}"]))
 
     def geometry(self):
         """A command of the GTE, or a move to or from one of its registers."""
@@ -91,15 +110,15 @@ class Function:
         self.emit(f"{condition}, {target}")
         self.emit(self.plain())
         self.body(self.random.randrange(1, 6), depth)
-        self.lines.append(f"{target}:")
+        self.land(target)
 
     def loop(self, depth):
         counter, top = f"${16 + depth}", self.label()
         self.emit(f"li {counter}, {self.random.randrange(1, 6)}")
-        self.lines.append(f"{top}:")
+        self.land(top)
         self.body(self.random.randrange(2, 9), depth + 1)
         self.emit(f"addiu {counter}, {counter}, -1")
-        self.emit(f"bnez {counter}, {top}")
+        self.emit(f"bgtz {counter}, {top}")
         self.emit(self.plain())
 
     def body(self, length, depth):
@@ -117,34 +136,51 @@ class Function:
             else:
                 self.emit(self.plain())
 
+    def ways_in(self):
+        """Marks places in the middle, and returns their labels."""
+        places = [i for i in range(1, len(self.lines)) if not self.lines[i - 1].split()[0].startswith(("b", "j"))]
+        labels = [self.label() for _ in range(WAYS_IN)]
+        for place, label in zip(sorted(self.random.sample(places, WAYS_IN), reverse=True), labels):
+            self.lines.insert(place, f"{label}:")
+        return labels
+
     def text(self):
-        self.body(40, 0)
         # Everything that the function computed ends in memory, which the caller digests.
-        stores = [f"        sw ${register}, {4 * i}($28)" for i, register in enumerate(WORK)]
-        enter = ["addiu $sp, $sp, -24", "sw $ra, 20($sp)", "sw $28, 16($sp)", "move $28, $4", "move $1, $4"]
-        saved = [f"sw ${n}, {4 * (n - 16)}($sp)" for n in range(16, 20)]
-        loads = [f"lw ${register}, {4 * i}($28)" for i, register in enumerate(WORK)]
+        stores = [f"sw ${register}, {4 * i}($28)" for i, register in enumerate(WORK)]
         restored = [f"lw ${n}, {4 * (n - 16)}($sp)" for n in range(16, 20)]
         leave = ["lw $28, 16($sp)", "lw $ra, 20($sp)", "addiu $sp, $sp, 24", "jr $ra", "nop"]
-        return "\n".join(
-            [f"        .globl {self.name}", f"{self.name}:"]
-            + [f"        {line}" for line in enter + saved + loads]
-            + self.lines + stores + [f"        {line}" for line in restored + leave]
-        )
+        return "\n".join([f"{self.name}:", enter(), *self.lines, lines(stores + restored + leave)])
 
 
-def main(path):
-    randomness = random.Random(1)
+def lines(instructions):
+    return "\n".join(f"        {instruction}" for instruction in instructions)
+
+
+def enter():
+    """The beginning of all functions."""
+    return lines(["addiu $sp, $sp, -24", "sw $ra, 20($sp)", "sw $28, 16($sp)", "move $28, $4", "move $1, $4"]
+                 + [f"sw ${n}, {4 * (n - 16)}($sp)" for n in range(16, 20)]
+                 + [f"lw ${register}, {4 * i}($28)" for i, register in enumerate(WORK)])
+
+
+def main(path, seed=1):
+    randomness = random.Random(int(seed))
     functions = [Function(i, randomness) for i in range(FUNCTIONS)]
-    texts = [function.text() for function in functions]
-    leaf = "random_leaf:\n        srl $8, $9, 3\n        jr $ra\n        addu $9, $8, $10"
-    table = "\n".join(f"        .word {function.name}" for function in functions)
+    for function in functions:
+        function.body(40, 0)
+    ways_in = [label for function in functions for label in function.ways_in()]
+    leaf = lines(["srl $8, $9, 3", "jr $ra", "addu $9, $8, $10"])
+    # random_enter(memory, place): goes on there as if the function had been entered at its beginning.
+    enter_at = "\n".join([lines(["move $3, $5"]), enter().replace("lw $3, 4($28)", "move $31, $3"),
+                          lines([*(f"li ${n}, 2" for n in range(16, 20)), "jr $31", "lw $3, 4($28)"])])
+    tables = [f"        .globl {name}\n{name}:\n{lines([f'.word {label}' for label in [*labels, 0]])}"
+              for name, labels in (("random_functions", [function.name for function in functions]),
+                                   ("random_ways_in", ways_in))]
     with open(path, "w", encoding="ascii") as file:
-        file.write("        .set noreorder\n        .set noat\n        .set nomacro\n        .text\n"
-                   + "\n".join([leaf, *texts])
-                   + f"\n        .data\n        .globl random_functions\nrandom_functions:\n{table}\n"
-                   "        .word 0\n")
+        file.write("\n".join([lines([".set noreorder", ".set noat", ".set nomacro", ".text"]),
+                              "random_leaf:", leaf, "        .globl random_enter\nrandom_enter:", enter_at,
+                              *(function.text() for function in functions), "        .data", *tables, ""]))
 
 
 if __name__ == "__main__":
-    main(sys.argv[1])
+    main(*sys.argv[1:])
