@@ -11,6 +11,7 @@
 #include "input/psx_keybinds.h"
 #include "support/ascii.h"
 #include "support/ini_document.h"
+#include "support/replace_file.h"
 
 namespace {
 
@@ -521,6 +522,7 @@ void launcher_binds_set_hotkey(LauncherControls& controls, int hotkey, uint32_t 
 
 bool launcher_ini_kv_write(const char* path, const char* section, const char* key,
                            const char* value) {
+    const FileChange alone(path);
     IniDocument file(IniComments::LINES);
     if (file.load(path) == IniDocument::Load::UNREADABLE) {
         return false;

@@ -132,6 +132,10 @@ bool brannic_moderation_take_failure() {
 }
 
 void brannic_moderation_set(std::string_view account, std::string_view label, int level) {
+    const FileChange alone(list.file);
+    if (!list.file.empty()) {
+        brannic_moderation_load(list.file.parent_path());  // another program may have changed it
+    }
     auto player = find(account);
     if (level == MODERATION_NONE) {
         if (player == list.players.end()) {

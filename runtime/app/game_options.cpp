@@ -147,8 +147,15 @@ uint32_t psx_game_option_store(uint32_t address, uint32_t value) {
 
 void game_options_save_now() {
     // Before the game runs its RAM says nothing about the player's options.
-    const State& options = state();
-    if (options.fields.empty() || options.version_rejected || !fntrace_is_game_started()) {
+    State& options = state();
+    if (options.fields.empty() || !fntrace_is_game_started()) {
+        return;
+    }
+    // Another run may have ended meanwhile: what the player did not change in this one is as there.
+    const FileChange alone(options.values_file);
+    const std::vector<Field> at_start = options.fields;
+    read_values_file();
+    if (options.version_rejected) {
         return;
     }
     std::string text = fmt::format(
@@ -156,8 +163,11 @@ void game_options_save_now() {
         "format_version={}\n",
         FORMAT_VERSION);
     bool changed = options.matched > 0;
-    for (const Field& field : options.fields) {
-        const uint32_t value = current_value(field.option);
+    for (size_t i = 0; i < options.fields.size(); ++i) {
+        const Field& field = options.fields[i];
+        const uint32_t now = current_value(field.option);
+        const bool kept = at_start[i].valid && now == at_start[i].loaded;
+        const uint32_t value = kept ? field.loaded : now;
         changed |= value != 0;
         text += fmt::format("{}={}\n", field.option.name, value);
     }

@@ -100,7 +100,7 @@ void load_input_config(const char* program) {
             report_input_faults(file, path, PSX_PAD_LAYOUT);
             break;
         case IniDocument::Load::MISSING:
-            replace_file(path, default_input_file());
+            create_file(path, default_input_file());
             break;
         case IniDocument::Load::UNREADABLE:
             std::fprintf(stderr, "tessarune: %s cannot be read; the default buttons hold\n",

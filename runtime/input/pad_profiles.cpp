@@ -65,7 +65,7 @@ void PadProfiles::load(const std::filesystem::path& path) {
     common_ = kept_common_ = input.common;
     profiles_ = kept_ = input.gamepads;
     if (loaded != IniDocument::Load::READ) {
-        saved_ = loaded == IniDocument::Load::UNREADABLE || replace_file(path, layout_.new_file());
+        saved_ = loaded == IniDocument::Load::UNREADABLE || create_file(path, layout_.new_file());
         return;
     }
     bool healed = heal_directions(layout_, common_);
@@ -78,6 +78,7 @@ void PadProfiles::load(const std::filesystem::path& path) {
 }
 
 void PadProfiles::save(std::string_view forgotten) {
+    const FileChange alone(path_);
     IniDocument file(IniComments::LINES);
     const IniDocument::Load before = file.load(path_);
     if (before == IniDocument::Load::MISSING) {

@@ -14,6 +14,7 @@
 #include "support/ascii.h"
 #include "support/ini_document.h"
 #include "support/nearest_name.h"
+#include "support/replace_file.h"
 
 namespace {
 
@@ -337,6 +338,7 @@ void psx_keybinds_init(const char* path) {
 }
 
 bool psx_keybinds_save() {
+    const FileChange alone(s.path);
     IniDocument file(IniComments::LINES);
     switch (file.load(s.path)) {
         case IniDocument::Load::UNREADABLE:

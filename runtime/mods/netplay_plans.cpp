@@ -588,8 +588,8 @@ void mod_runtime_end_netplay() {
     }
     if (std::optional<ModPackageManager>& own = match_plan().own_selection) {
         mod_runtime_clear_for_netplay(nullptr);
+        own->kept = std::move(mods().package_manager.kept);  // the match's may have been written
         mods().package_manager = std::move(*own);
-        mods().package_manager.kept_state.clear();  // the match's may have been written since
         own.reset();
         match_plan().fingerprint.clear();
         resolve_preview();

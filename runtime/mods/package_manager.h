@@ -27,12 +27,8 @@ namespace TessaruneV4 {
 
 using ModPlanCheck = std::function<void(ModResolution& plan)>;
 
-class ModPackageManager {
-  public:
-    explicit ModPackageManager(std::filesystem::path mods_root = {}) : root(std::move(mods_root)) {}
-
-    ModCatalog catalog;
-
+// What the player chose.
+struct ModChoices {
     // May name packages, versions and features that are not installed; they are kept.
     ModSelections selections;
 
@@ -41,6 +37,15 @@ class ModPackageManager {
 
     // One file or folder for every resource that names this shared source.
     std::map<std::string, std::filesystem::path> sources;
+
+    bool operator==(const ModChoices&) const = default;
+};
+
+class ModPackageManager : public ModChoices {
+  public:
+    explicit ModPackageManager(std::filesystem::path mods_root = {}) : root(std::move(mods_root)) {}
+
+    ModCatalog catalog;
 
     // Folders that the runtime offers for (package, feature, resource); never saved.
     std::map<std::tuple<std::string, std::string, std::string>, std::filesystem::path>
@@ -51,10 +56,9 @@ class ModPackageManager {
     std::vector<std::string> excluded_package_ids;
     ModProblems scan_problems;  // of packages that cannot be read
 
-    bool state_loaded = false;  // false: state.toml was not read, and is put aside before saving
-    std::string state_problem;  // why not; what could be read of it counts all the same
+    ModChoices kept;            // what state.toml said when it was last read or written
+    std::string state_problem;  // what was wrong with it; what could be read counts all the same
     bool state_partly_read = false;  // only some entries are lost
-    std::string kept_state;          // what state.toml comes to; only something else is written
 
     // ---- The folder ----
 
@@ -72,7 +76,8 @@ class ModPackageManager {
     void remove_leftovers() const;  // of installations that were killed
     bool remove_version(const std::string& package, const std::string& version, std::string* error);
 
-    bool save_state(std::string* error);  // writes only when something has changed
+    // Writes what has changed here. What other programs have changed meanwhile holds from then on.
+    bool save_state(std::string* error);
     bool load_state(std::string* error);  // true also without a file
 
     // `package` is complete only on success.

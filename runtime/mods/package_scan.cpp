@@ -227,9 +227,8 @@ void ModPackageManager::set_root(fs::path mods_root) {
     selections.clear();
     sources.clear();
     generated_resource_defaults.clear();
-    state_loaded = false;
     state_problem.clear();
-    kept_state.clear();
+    kept = {};
 }
 
 bool ModPackageManager::scan() {

@@ -86,17 +86,17 @@ std::map<std::string, std::filesystem::path> read_paths(const TomlTable& table, 
     return paths;
 }
 
-void read_package(const TomlTable& entry, ModPackageManager& manager) {
+void read_package(const TomlTable& entry, ModChoices& choices) {
     const std::string id = entry.required_text("id");
     demand(valid_mod_id(id), "invalid state package id");
     ModSelection selection;
     selection.enabled = entry.is_true("enabled");
     selection.version = lenient_text(entry, "version");
     selection.values = read_values(entry, "state option values must be scalar");
-    manager.selections[id] = selection;
+    choices.selections[id] = selection;
 }
 
-void read_feature(const TomlTable& entry, ModPackageManager& manager) {
+void read_feature(const TomlTable& entry, ModChoices& choices) {
     const std::string package = entry.required_text("package_id");
     const std::string id = entry.required_text("id");
     demand(valid_mod_id(package) && valid_mod_id(id), "invalid state feature identity");
@@ -106,11 +106,11 @@ void read_feature(const TomlTable& entry, ModPackageManager& manager) {
     feature.values = read_values(entry, "state feature option values must be scalar");
     feature.resources = read_paths(entry.table("resources"), "invalid state feature resource id",
                                    "state feature resource paths must be strings");
-    manager.selections[package].features[id] = feature;
+    choices.selections[package].features[id] = feature;
 }
 
 // One bad entry costs no other. Returns what was wrong with the first one.
-std::string read_state(const TomlTable& state, ModPackageManager& manager) {
+std::string read_state(const TomlTable& state, ModChoices& choices) {
     const int64_t format = state.required_integer("format_version");
     demand(format == 1 || format == STATE_FORMAT, "unsupported state format_version");
     std::string problem;
@@ -124,30 +124,106 @@ std::string read_state(const TomlTable& state, ModPackageManager& manager) {
     const TomlTable quick = state.table("quick_mods");
     for (const std::string& key : quick.keys()) {
         if (quick.is_boolean(key.c_str())) {
-            manager.quick_mods[key] = quick.is_true(key.c_str());
+            choices.quick_mods[key] = quick.is_true(key.c_str());
         }
     }
     attempt([&] {
         constexpr const char* BAD_SOURCE = "invalid shared source binding";
-        manager.sources = read_paths(state.table("sources"), BAD_SOURCE, BAD_SOURCE);
+        choices.sources = read_paths(state.table("sources"), BAD_SOURCE, BAD_SOURCE);
     });
     for (const TomlTable& entry : state.tables("package")) {
-        attempt([&] { read_package(entry, manager); });
+        attempt([&] { read_package(entry, choices); });
     }
     if (format == STATE_FORMAT) {
         for (const TomlTable& entry : state.tables("feature")) {
-            attempt([&] { read_feature(entry, manager); });
+            attempt([&] { read_feature(entry, choices); });
         }
     }
     return problem;
 }
 
+struct StateFile {
+    bool exists = false;
+    ModChoices choices;
+    std::string problem;  // the first one
+    bool partly_read = false;
+};
+
+StateFile read_state_file(const std::filesystem::path& file) {
+    StateFile state;
+    std::error_code code;
+    state.exists = std::filesystem::exists(file, code) || code;
+    if (!state.exists) {
+        return state;
+    }
+    try {
+        demand(!code, code.message().c_str());
+        const TomlFile text(file, "state.toml");
+        state.problem = read_state(text.root(), state.choices);
+        state.partly_read = !state.problem.empty();
+    } catch (const std::exception& fault) {
+        state.problem = fault.what();
+    }
+    return state;
+}
+
+// ---- Two programs at once ----
+
+// Makes in `to` what was changed from `before` to `now`, and leaves the rest.
+template <typename Value>
+void repeat_changes(const Value& before, const Value& now, Value& to) {
+    to = now == before ? to : now;
+}
+
+void repeat_changes(const ModFeatureSelection& before, const ModFeatureSelection& now,
+                    ModFeatureSelection& to);
+void repeat_changes(const ModSelection& before, const ModSelection& now, ModSelection& to);
+
+template <typename Value>
+void repeat_changes(const std::map<std::string, Value>& before,
+                    const std::map<std::string, Value>& now, std::map<std::string, Value>& to) {
+    for (const auto& [key, value] : before) {
+        if (!now.contains(key)) {
+            to.erase(key);
+        }
+    }
+    for (const auto& [key, value] : now) {
+        const auto old = before.find(key);
+        if (old == before.end() || old->second != value) {
+            repeat_changes(old == before.end() ? Value() : old->second, value, to[key]);
+        }
+    }
+}
+
+void repeat_changes(const ModFeatureSelection& before, const ModFeatureSelection& now,
+                    ModFeatureSelection& to) {
+    if (now.enabled != before.enabled || now.enabled_set != before.enabled_set) {
+        to.enabled = now.enabled;
+        to.enabled_set = now.enabled_set;
+    }
+    repeat_changes(before.values, now.values, to.values);
+    repeat_changes(before.resources, now.resources, to.resources);
+}
+
+void repeat_changes(const ModSelection& before, const ModSelection& now, ModSelection& to) {
+    repeat_changes(before.enabled, now.enabled, to.enabled);
+    repeat_changes(before.version, now.version, to.version);
+    repeat_changes(before.values, now.values, to.values);
+    repeat_changes(before.features, now.features, to.features);
+}
+
+void repeat_changes(const ModChoices& before, const ModChoices& now, ModChoices& to) {
+    repeat_changes(before.selections, now.selections, to.selections);
+    repeat_changes(before.quick_mods, now.quick_mods, to.quick_mods);
+    repeat_changes(before.sources, now.sources, to.sources);
+}
+
 }  // namespace
 
 bool ModPackageManager::save_state(std::string* error) {
-    std::string state = write_state(*this);
     // A full disk is no reason not to play with the mods of last time, or without any.
-    if (state == kept_state) {
+    const ModChoices own = *this;
+    if (own == kept) {
         return true;
     }
     std::error_code code;
@@ -156,47 +232,36 @@ bool ModPackageManager::save_state(std::string* error) {
     if (code) {
         return mod_failure(error, "cannot create mods directory: " + code.message());
     }
-    // What could not be read may still be of use to the player.
-    if (!state_loaded && std::filesystem::exists(file, code)) {
+    const FileChange alone(file);
+    StateFile state = read_state_file(file);
+    if (!state.problem.empty()) {  // it may still be of use to the player
         std::filesystem::rename(file, root / "state.toml.bad", code);
         if (code) {
             return mod_failure(error, "cannot publish state: " + code.message());
         }
     }
+    ModChoices& choices = *this;
+    if (state.exists && state.problem.empty()) {
+        repeat_changes(kept, own, state.choices);
+        choices = std::move(state.choices);
+    }
     std::string reason;
-    if (!replace_file(file, state, &reason)) {
+    if (!replace_file(file, write_state(*this), &reason)) {
+        choices = own;
         return mod_failure(error, "cannot publish state: " + reason);
     }
-    kept_state = std::move(state);
-    state_loaded = true;
+    kept = choices;
     state_problem.clear();
     return true;
 }
 
 bool ModPackageManager::load_state(std::string* error) {
-    selections.clear();
-    quick_mods.clear();
-    sources.clear();
-    state_problem.clear();
-    state_partly_read = false;
     const std::filesystem::path file = root / "state.toml";
-    std::error_code code;
-    if (std::filesystem::exists(file, code) || code) {
-        try {
-            demand(!code, code.message().c_str());
-            const TomlFile state(file, "state.toml");
-            state_problem = read_state(state.root(), *this);
-            state_partly_read = !state_problem.empty();
-        } catch (const std::exception& fault) {
-            state_problem = fault.what();
-        }
-    }
-    kept_state = write_state(*this);
-    state_loaded = state_problem.empty();
-    if (!state_loaded) {
-        state_problem = file.string() + ": " + state_problem;
-    }
-    return state_loaded || mod_failure(error, state_problem);
+    StateFile state = read_state_file(file);
+    static_cast<ModChoices&>(*this) = kept = std::move(state.choices);
+    state_partly_read = state.partly_read;
+    state_problem = state.problem.empty() ? "" : file.string() + ": " + state.problem;
+    return state.problem.empty() || mod_failure(error, state_problem);
 }
 
 }  // namespace TessaruneV4

@@ -22,6 +22,7 @@ struct ModFeatureSelection {
         enabled = on;
         enabled_set = true;
     }
+    bool operator==(const ModFeatureSelection&) const = default;
 };
 
 struct ModSelection {
@@ -29,6 +30,8 @@ struct ModSelection {
     std::string version;                                  // empty: the highest that is installed
     std::map<std::string, std::string> values;            // of a legacy package, by option id
     std::map<std::string, ModFeatureSelection> features;  // of any other package
+
+    bool operator==(const ModSelection&) const = default;
 };
 
 using ModSelections = std::map<std::string, ModSelection>;  // by package id

@@ -12,6 +12,7 @@
 #include "support/environment.h"
 #include "support/ini_document.h"
 #include "support/nearest_name.h"
+#include "support/replace_file.h"
 
 namespace TessaruneV4 {
 
@@ -527,6 +528,10 @@ bool change_user_settings(const std::filesystem::path& path,
         return false;
     };
     const std::string name = path.string();
+    const std::filesystem::path folder = path.parent_path();
+    std::error_code ignored;
+    std::filesystem::create_directories(folder, ignored);
+    const FileChange alone(path);
     IniDocument file(IniComments::TOML, NEW_FILE);
     if (file.load(path) == IniDocument::Load::UNREADABLE) {
         return fail(name + " cannot be read");
@@ -538,7 +543,6 @@ bool change_user_settings(const std::filesystem::path& path,
     SettingsLayer after = before;
     change(after);
 
-    const std::filesystem::path folder = path.parent_path();
     const auto text_of = [&folder](const Setting& setting, const SettingsLayer& layer) {
         const auto value = setting.given(layer);
         return value ? written(setting, *value, folder) : std::string();
@@ -567,8 +571,6 @@ bool change_user_settings(const std::filesystem::path& path,
                                     setting->table, setting->key, name));
         }
     }
-    std::error_code ignored;
-    std::filesystem::create_directories(folder, ignored);
     return file.save(path, why);
 }
 
@@ -626,6 +628,7 @@ SettingsLayer read_setting_variables() {
 
 bool upsert_game_toml_controller_bool(const std::filesystem::path& game_toml,
                                       const std::string& key, bool value) {
+    const FileChange alone(game_toml);
     IniDocument file(IniComments::TOML);
     if (key.empty() || file.load(game_toml) == IniDocument::Load::UNREADABLE) {
         return false;  // unreadable is not empty: writing now would lose the game's configuration

@@ -27,25 +27,12 @@ void flush_folder(const std::filesystem::path& folder) {
     }
 }
 
-// While a draft has or gets its name, no other program may touch the names in its folder. Held for
-// moments only.
-class FolderLock {
-  public:
-    explicit FolderLock(const std::string& folder)
-        : fd_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-        while (fd_ >= 0 && flock(fd_, LOCK_EX) != 0 && errno == EINTR) {
-        }
-    }
-    ~FolderLock() {
-        if (fd_ >= 0) {
-            close(fd_);
-        }
-    }
-    FolderLock(const FolderLock&) = delete;
-
-  private:
-    int fd_;
-};
+// A link stays a link: the file that it names is replaced.
+std::filesystem::path target_of(const std::filesystem::path& link) {
+    std::error_code error;
+    const std::filesystem::path target = std::filesystem::canonical(link, error);
+    return error ? link : target;
+}
 
 // The new content until it stands in the target's place. Where the file system allows it, the draft
 // has no name while it is written. Its later name is always the same, so that what a kill leaves
@@ -77,7 +64,7 @@ class Draft {
     int fd() const { return fd_; }
 
     bool replace_target() {
-        const FolderLock lock(folder_);
+        const FileChange alone(target_);  // two programs must not share the draft's name
         if ((!named_ && !take_name()) || rename(name_.c_str(), target_.c_str()) != 0) {
             return false;
         }
@@ -90,7 +77,7 @@ class Draft {
 
     // The lock tells a draft that is being written from one that a kill left behind.
     void open_named() {
-        const FolderLock lock(folder_);
+        const FileChange alone(target_);
         const std::string stem = name_;
         for (int i = 2; i < 100; name_ = stem + std::to_string(i++)) {
             fd_ = open(name_.c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW, 0600);
@@ -124,7 +111,39 @@ class Draft {
     int fd_ = -1;
 };
 
+thread_local const FileChange* s_innermost_change;
+
 }  // namespace
+
+FileChange::FileChange(const std::filesystem::path& file) : outer_(s_innermost_change) {
+    constexpr useconds_t PAUSE = 250, LONGEST = 1'000'000;
+    s_innermost_change = this;
+    const std::filesystem::path folder = target_of(file).parent_path();
+    fd_ = open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    struct stat status;
+    if (fd_ < 0 || fstat(fd_, &status) != 0) {
+        return;
+    }
+    device_ = status.st_dev;
+    folder_ = status.st_ino;
+    for (const FileChange* outer = outer_; outer; outer = outer->outer_) {
+        if (outer->device_ == device_ && outer->folder_ == folder_) {
+            return;  // it holds the lock already, or has waited for it in vain
+        }
+    }
+    for (useconds_t waited = 0; waited < LONGEST && flock(fd_, LOCK_EX | LOCK_NB) != 0 &&
+                                (errno == EWOULDBLOCK || errno == EINTR);
+         waited += PAUSE) {
+        usleep(PAUSE);
+    }
+}
+
+FileChange::~FileChange() {
+    s_innermost_change = outer_;
+    if (fd_ >= 0) {
+        close(fd_);
+    }
+}
 
 bool write_all(int fd, const void* data, size_t size) {
     const char* bytes = static_cast<const char*>(data);
@@ -145,13 +164,7 @@ bool write_all(int fd, const void* data, size_t size) {
 bool replace_file_with(const std::filesystem::path& link, const std::function<bool(int fd)>& write,
                        std::string* error) {
     ASSERT_DOOR(!link.empty());
-    // A link stays a link: the file that it names is replaced.
-    std::error_code ignored;
-    std::filesystem::path target = std::filesystem::canonical(link, ignored);
-    if (ignored) {
-        target = link;
-    }
-
+    const std::filesystem::path target = target_of(link);
     Draft draft(target);
     if (draft.fd() < 0) {
         return report(error, target, "write beside", errno);
@@ -167,6 +180,12 @@ bool replace_file_with(const std::filesystem::path& link, const std::function<bo
     }
     flush_folder(target.parent_path());
     return true;
+}
+
+bool create_file(const std::filesystem::path& path, std::string_view text) {
+    const FileChange alone(path);
+    std::error_code error;
+    return std::filesystem::exists(path, error) || replace_file(path, text);
 }
 
 bool replace_file(const std::filesystem::path& target, const void* data, size_t size,

@@ -52,6 +52,16 @@ TEST_F(GameOptionsTest, SurviveTheEndOfTheProgram) {
     EXPECT_THAT(content(folder_ / "values"), HasSubstr("format_version=1\nmusic=3\nrecord=500\n"));
 }
 
+TEST_F(GameOptionsTest, OfTwoRunsKeepTheChangesOfBoth) {
+    configure("music=7\nrecord=10\n");
+    fntrace_restore_game_started(1);
+    psx_write_byte(0x80010000, 7);
+    psx_write_half(0x80010002, 20);
+    folder_.write("values", "music=2\nrecord=10\n");  // by a run that has ended meanwhile
+    game_options_save_now();
+    EXPECT_THAT(content(folder_ / "values"), HasSubstr("music=2\nrecord=20\n"));
+}
+
 TEST_F(GameOptionsTest, LeavesAloneWhatItCannotUse) {
     configure("music=10\n");
     EXPECT_EQ(psx_game_option_store(0x80010000, 1), 1u);

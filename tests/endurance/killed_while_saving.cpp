@@ -191,8 +191,8 @@ bool save_selection(const fs::path& folder, uint32_t number) {
 uint32_t find_selection(const fs::path& folder) {
     const ModPackageManager mods = open_mods(folder);
     return !fs::exists(folder / "state.toml") ? 0
-           : !mods.state_loaded               ? BROKEN
-                                : number_in(mods.feature_option_value("a.mod", "f", "n"));
+           : !mods.state_problem.empty()      ? BROKEN
+                                         : number_in(mods.feature_option_value("a.mod", "f", "n"));
 }
 
 // The number is that of the newest version. Every package has its files whole.

@@ -145,7 +145,10 @@ TEST(Moderation, KeepsAccountsWhateverTheirNames) {
     EXPECT_EQ(brannic_moderation_blocked_list(), "a;b");
     EXPECT_THAT(content(file), EndsWith("\n[ignored]\nb = \nd = Eve [blocked] all\n"
                                         "\n[blocked]\na = Ann\nb = Bob = Bill\n"));
+    std::ofstream(file, std::ios::app) << "e = Eve\n";  // by another launcher
     brannic_moderation_set("b", "", MODERATION_NONE);
+    EXPECT_TRUE(brannic_moderation_is_blocked("e"));
+    brannic_moderation_set("e", "", MODERATION_NONE);
     brannic_moderation_load(folder / "");
     EXPECT_TRUE(brannic_moderation_is_blocked("a"));
     EXPECT_TRUE(brannic_moderation_is_ignored("d"));

@@ -119,6 +119,29 @@ TEST(Selection, StaysBetweenRuns) {
     EXPECT_FALSE(std::filesystem::exists(mods.root() / "state.toml"));
 }
 
+TEST(Selection, KeepsWhatAnotherProgramChoseMeanwhile) {
+    const ModsFolder mods;
+    mods.add("a", ANY + feature("f") + feature("g") + number("f", "n", 1) + number("f", "m", 1));
+    mods.add("b", ANY + feature("f"));
+    ModPackageManager one = mods.open(), other = mods.open();
+    std::string error;
+    ASSERT_TRUE(one.set_feature_option("a", "f", "n", "7", &error)) << error;
+    ASSERT_TRUE(one.set_feature_enabled("a", "g", true, &error)) << error;
+    ASSERT_TRUE(one.save_state(&error)) << error;
+    ASSERT_TRUE(other.set_feature_option("a", "f", "m", "8", &error)) << error;
+    ASSERT_TRUE(other.set_feature_enabled("b", "f", true, &error)) << error;
+    ASSERT_TRUE(other.save_state(&error)) << error;
+    ASSERT_TRUE(one.set_feature_enabled("a", "g", false, &error)) << error;
+    ASSERT_TRUE(one.save_state(&error)) << error;
+
+    for (const ModPackageManager& manager : {one, mods.open()}) {
+        EXPECT_EQ(manager.feature_option_value("a", "f", "n"), "7");
+        EXPECT_EQ(manager.feature_option_value("a", "f", "m"), "8");
+        EXPECT_FALSE(manager.feature_enabled("a", "g"));
+        EXPECT_TRUE(manager.feature_enabled("b", "f"));
+    }
+}
+
 TEST(Selection, IsPutAsideWhenItCannotBeRead) {
     for (const std::string damaged :
          {"format_version = 3\n", "format_version = 2\n[[package]]\nid = \"A\"\n", "= x",

@@ -108,6 +108,33 @@ TEST_F(Files, SeveralProgramsReplaceOneFileAtATime) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 1);
 }
 
+// Others run on, even while a killed program still held the lock.
+TEST_F(Files, ChangesOfTwoProgramsFollowEachOther) {
+    const auto path = folder / "count";
+    ASSERT_TRUE(replace_file(path, "0"));
+    const auto count_on = [&path](int times) {
+        for (int i = 0; i < times; ++i) {
+            const FileChange alone(path);
+            replace_file(path, std::to_string(std::stoi(content(path)) + 1));
+        }
+    };
+    const pid_t killed = fork();
+    if (killed == 0) {
+        const FileChange alone(path);
+        raise(SIGKILL);
+    }
+    const pid_t other = fork();
+    if (other == 0) {
+        count_on(100);
+        _exit(0);
+    }
+    count_on(100);
+    waitpid(killed, nullptr, 0);
+    waitpid(other, nullptr, 0);
+    EXPECT_EQ(content(path), "200");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 1);
+}
+
 TEST(SnapshotCursor, OneListOfFieldsCountsWritesAndReads) {
     struct Device {
         uint8_t small = 0;
