@@ -64,19 +64,35 @@ std::optional<T> optional(const void* value, const char* key) {
     return value ? std::optional(convert<T>(*as_value(value), key)) : std::nullopt;
 }
 
-// The library calls itself for every open bracket and every dot of a key: a damaged file could
-// exhaust the stack. Dots in texts count as well, which no line of prose gets near.
-bool nests_too_deeply(std::string_view text) {
-    constexpr int MOST = 100;
-    int depth = 0, dots = 0;
+// The library calls itself for every open bracket and every dot of a key, so that a damaged file
+// could exhaust the stack. It takes up to 800 bytes for each value, so that a small mod could ask
+// for all memory; and with each [[table]] version 4 looks at all before it. What is wrong with such
+// a file; null: nothing. Texts count as well, but no people's; fifty thousand patches of a mod do
+// pass.
+const char* excess_of(std::string_view text) {
+    constexpr int DEEPEST = 100, MOST_DOTS = 1000;
+    constexpr size_t MOST_VALUES = 700'000, MOST_TABLES = 60'000;
+    int depth = 0, dots = 0;  // dots: since the line began, or its last =
+    size_t values = 0, tables = 0;
+    char first = ' ', last = ' ';  // of the line; before this one
     for (const char letter : text) {
-        depth += (letter == '[' || letter == '{') - (letter == ']' || letter == '}');
-        dots = letter == '\n' || letter == '=' ? 0 : dots + (letter == '.');
-        if (depth > MOST || dots > MOST * 10) {
-            return true;
+        const bool opens = letter == '[' || letter == '{', ends = letter == '\n';
+        first = first == ' ' || first == '\t' ? letter : first;
+        depth += opens - (letter == ']' || letter == '}');
+        dots += letter == '.';
+        values += opens || ends || letter == ',' || letter == '=';
+        tables += letter == '[' && last == '[';
+        if (letter == '=' || (ends && first == '[')) {
+            values += 2 * size_t(dots);  // those of a key are tables
         }
+        if (depth > DEEPEST || dots > MOST_DOTS) {
+            return "too many open brackets";
+        }
+        dots = letter == '=' || ends ? 0 : dots;
+        first = ends ? ' ' : first;
+        last = letter;
     }
-    return false;
+    return values > MOST_VALUES || tables > MOST_TABLES ? "too many values" : nullptr;
 }
 
 // For every value the library looks for the beginning of its line: with ten thousands of them in
@@ -462,8 +478,8 @@ TomlFile::TomlFile(std::string text, const std::string& name, std::vector<std::s
 }
 
 void TomlFile::parse(const std::string& text, const std::string& name) {
-    if (nests_too_deeply(text)) {
-        config_error("TOML syntax error in {}: too many open brackets", name);
+    if (const char* excess = excess_of(text)) {
+        config_error("TOML syntax error in {}: {}", name, excess);
     }
     if (const size_t line = line_with_too_many_values(text)) {
         config_error("{}, line {}: too many values for one line", name, line);
