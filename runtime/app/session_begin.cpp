@@ -54,9 +54,9 @@ bool refuse(const char* reason) {
 }
 
 bool set_savestate_scope() {
-    std::string scope, error;
-    if (TessaruneV4::mod_runtime_savestate_scope(&scope, &error) &&
-        savestate_set_content_scope(scope.empty() ? nullptr : scope.c_str())) {
+    std::string scope, former, error;
+    if (TessaruneV4::mod_runtime_savestate_scope(&scope, &former, &error) &&
+        savestate_set_content_scope(scope.empty() ? nullptr : scope.c_str(), former.c_str())) {
         return true;
     }
     savestate_set_content_scope("invalid");

@@ -102,6 +102,7 @@ struct ModResolution {
 
     bool ok = false;                      // false: nothing but the last two lists is filled
     std::string fingerprint;              // 64 hexadecimal digits: equal plans for equal discs
+    std::string former_fingerprint;       // that states may be named after; empty: none
     std::vector<ModPackageRef> packages;  // each after those that it depends on
     std::vector<Write> writes;            // in the order in which they are applied, like the next
     std::vector<Overlay> overlays;

@@ -60,7 +60,8 @@ void check_resolver(const ModPackage& package, ModProblems& problems) {
     if (package.resolver.starts_with(BUILTIN)) {
         const std::string id = package.resolver.substr(BUILTIN.size());
         if (!mod_builtin_resolver(id)) {
-            problems.push_back({package.id, "", "needs a newer version of this program",
+            problems.push_back({package.id, "",
+                                "needs a newer version of this program: there is no resolver " + id,
                                 package.id + ": built-in resolver is unavailable: " + id});
         }
     }
@@ -158,6 +159,9 @@ ModResolution resolve_catalog(const ModPackageManager& manager, const std::strin
         return refused(std::move(plan));
     }
     plan.fingerprint = plan_fingerprint(context, plan, disc_sha256);
+    if (isolates_states(plan)) {
+        plan.former_fingerprint = plan_fingerprint(context, plan, disc_sha256, true);
+    }
     plan.selections = std::move(effective);
     plan.ok = true;
     return plan;
@@ -284,13 +288,14 @@ void append_owner(std::string& text, const std::string& package, const std::stri
     text += ":" + package + ":" + feature + "\n";
 }
 
-void append_package(std::string& text, const ModPackage& package, const ModSelection& selection) {
-    if (std::ranges::all_of(package.features, &ModFeature::host_only)) {
+void append_package(std::string& text, const ModPackage& package, const ModSelection& selection,
+                    bool whole) {
+    if (!whole && std::ranges::all_of(package.features, &ModFeature::host_only)) {
         return;
     }
     text += package.id + "@" + package.version + "\n";
     for (const ModFeature& feature : package.features) {
-        if (feature.host_only) {
+        if (!whole && feature.host_only) {
             continue;
         }
         const bool enabled = feature_enabled_under(package, selection, feature.id);
@@ -341,11 +346,20 @@ void append_resource(std::string& text, const ModResolution::Resource& resource)
 
 }  // namespace
 
+bool isolates_states(const ModResolution& plan) {
+    return std::ranges::any_of(plan.packages, [](const ModPackageRef& package) {
+        return package->save_compatibility == "isolated";
+    });
+}
+
 std::string plan_fingerprint(const PlanContext& context, const ModResolution& plan,
-                             const std::string& disc_sha256) {
+                             const std::string& disc_sha256, bool former) {
+    const auto whole = [former](const ModPackage& package) {
+        return former && package.origin == ModPackageOrigin::BUNDLED;
+    };
     std::string text = "source_disc=" + disc_sha256 + "\n";
     for (const ModPackageRef& package : plan.packages) {
-        append_package(text, *package, context.selection_of(package->id));
+        append_package(text, *package, context.selection_of(package->id), whole(*package));
     }
     for (const ModResolution::Write& write : plan.writes) {
         append_write(text, write);
@@ -362,7 +376,7 @@ std::string plan_fingerprint(const PlanContext& context, const ModResolution& pl
         text += ":" + disc.output_sha256 + ":" + disc.package + "\n";
     }
     for (const ModResolution::Plugin& plugin : plan.plugins) {
-        if (!plugin.host_only) {
+        if (!plugin.host_only || whole(*context.active.at(plugin.package))) {
             text += "plugin:" + plugin.plugin_id;
             append_owner(text, plugin.package, plugin.feature);
         }

@@ -277,9 +277,9 @@ void savestate_set_disc_scope(int disc_number) {
     s.files.set_disc(disc_number);
 }
 
-bool savestate_set_content_scope(const char* hash) {
+bool savestate_set_content_scope(const char* hash, const char* former) {
     bool changed = false;
-    const bool valid = s.files.set_content(hash ? hash : "", &changed);
+    const bool valid = s.files.set_content(hash ? hash : "", former, &changed);
     if (changed) {
         cancel_requests();
     }

@@ -31,8 +31,9 @@ void savestate_configure(const char* root, uint32_t bios_word, uint32_t game_ent
                          const char* bios_token, uint32_t openbios_word);
 
 // Keeps the states of each set of mods apart. `hash` is 64 lower-case hexadecimal digits, or null
-// for no mods; anything else blocks saving and returns false.
-bool savestate_set_content_scope(const char* hash);
+// for no mods; anything else blocks saving and returns false. States that are still named after
+// `former` belong to this set, too.
+bool savestate_set_content_scope(const char* hash, const char* former = "");
 
 // Blocking cancels what is queued.
 void savestate_set_title_blocked(bool blocked);

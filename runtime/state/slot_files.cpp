@@ -123,29 +123,57 @@ void SlotFiles::configure(const std::string& root, StateIdentity identity,
     if (!disc_token_.empty()) {
         report_states_without_disc(folder_);
     }
+    rename_former();
 }
 
 void SlotFiles::set_disc(int number) {
     disc_token_ = number > 0 ? "_disc" + std::to_string(number) : "";
+    rename_former();
 }
 
-bool SlotFiles::set_content(const std::string& hash, bool* changed) {
+bool SlotFiles::set_content(const std::string& hash, const std::string& former, bool* changed) {
     const bool valid = hash.empty() || TessaruneV4::valid_sha256_text(hash);
     const std::string token = valid && !hash.empty() ? "_mods_" + hash : "";
     *changed = valid != content_valid_ || token != content_token_;
     content_valid_ = valid;
     content_token_ = token;
+    former_token_ = former.empty() || former == hash ? "" : "_mods_" + former;
+    rename_former();
     return valid;
+}
+
+// Where another state has the new name already, each stays with the mods that it was saved with.
+void SlotFiles::rename_former() {
+    keeps_former_name_.reset();
+    for (int slot = 0; configured_ && !former_token_.empty() && slot <= RESTART_SLOT; ++slot) {
+        std::error_code error;
+        if (!fs::exists(path(slot, "pst", former_token_), error)) {
+            continue;
+        }
+        bool renamed = !fs::exists(path(slot, "pst", content_token_), error);
+        for (const char* extension : {"thumb", "hdres", "pst"}) {
+            if (renamed) {
+                fs::rename(path(slot, extension, former_token_),
+                           path(slot, extension, content_token_), error);
+            }
+        }
+        renamed &= !error;  // of the state itself
+        keeps_former_name_[size_t(slot)] = !renamed;
+    }
+}
+
+fs::path SlotFiles::path(int slot, const char* extension, const std::string& content) const {
+    char game[24], number[24];
+    std::snprintf(game, sizeof game, "state_%08X", identity_.game_entry);
+    std::snprintf(number, sizeof number, "_slot%02d.", slot);
+    return folder_ / (game + disc_token_ + content + number + extension);
 }
 
 fs::path SlotFiles::path(int slot, const char* extension) const {
     if (!configured_ || !content_valid_ || slot < 0 || slot > RESTART_SLOT) {
         return {};
     }
-    char game[24], number[24];
-    std::snprintf(game, sizeof game, "state_%08X", identity_.game_entry);
-    std::snprintf(number, sizeof number, "_slot%02d.", slot);
-    return folder_ / (game + disc_token_ + content_token_ + number + extension);
+    return path(slot, extension, keeps_former_name_[size_t(slot)] ? former_token_ : content_token_);
 }
 
 bool SlotFiles::exists(int slot, time_t* modified) const {

@@ -3,10 +3,12 @@
 // offers a state that does not fit. Emulation thread only.
 #pragma once
 
+#include <bitset>
 #include <ctime>
 #include <filesystem>
 #include <string>
 
+#include "state/save_slots.h"
 #include "state/state_file.h"
 
 class SlotFiles {
@@ -18,8 +20,8 @@ class SlotFiles {
     void set_disc(int number);  // 0 or less for a game on one disc
 
     // 64 lower-case hexadecimal digits or nothing. False: it is neither, and no slot has a file.
-    // `changed` tells whether slots have other files now.
-    bool set_content(const std::string& hash, bool* changed);
+    // `former` is what older files have in its place. `changed`: slots have other files now.
+    bool set_content(const std::string& hash, const std::string& former, bool* changed);
 
     bool is_configured() const { return configured_; }
     bool has_valid_content() const { return content_valid_; }
@@ -34,10 +36,14 @@ class SlotFiles {
     void remove_companions(int slot) const;  // what tells about a state that is no longer there
 
   private:
+    std::filesystem::path path(int slot, const char* extension, const std::string& content) const;
+    void rename_former();
+
     bool configured_ = false;
     StateIdentity identity_ = {};
     std::filesystem::path folder_;
-    std::string disc_token_, content_token_;
+    std::string disc_token_, content_token_, former_token_;
+    std::bitset<RESTART_SLOT + 1> keeps_former_name_;  // since another state has the new one
     bool content_valid_ = true;
 };
 
