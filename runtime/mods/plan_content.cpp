@@ -9,6 +9,7 @@
 #include "mods/payloads.h"
 #include "mods/plan_building.h"
 #include "mods/plugin_registry.h"
+#include "support/nearest_name.h"
 
 namespace TessaruneV4 {
 
@@ -104,7 +105,10 @@ void build_plugins(const PlanContext& context, const ModPackage& package, ModRes
     const auto any = [](const ModPlugin&) { return true; };
     for (const ModPlugin* plugin : in_order(package.plugins, package, selection, any)) {
         if (!mod_plugin_registered(plugin->id)) {
-            plan.report(package.id, plugin->feature, "needs a newer version of this program",
+            const std::vector<std::string> known = mod_registered_plugin_ids();
+            plan.report(package.id, plugin->feature,
+                        "needs a newer version of this program: there is no plugin " + plugin->id +
+                            did_you_mean(plugin->id, {known.begin(), known.end()}),
                         "trusted plugin is unavailable: " + plugin->id);
             continue;
         }

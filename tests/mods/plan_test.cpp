@@ -3,6 +3,7 @@
 #include "mods/content_providers.h"
 #include "mods/package_fixture.h"
 #include "mods/payloads.h"
+#include "mods/plugin_api.h"
 
 using namespace TessaruneV4;
 
@@ -140,12 +141,13 @@ TEST(Plan, OrdersPackagesAndReportsTheirRelations) {
 }
 
 TEST(Plan, LeavesOutWhatIsAtFaultAndWhatNeedsIt) {
+    psx_mod_register_vblank_plugin("test.eyes", [] {});
     const ModsFolder mods;
     const std::string needs_b =
         "[[requirement]]\nfeature = \"f\"\npackage = \"b\"\nrequires_feature = \"g\"\n";
     mods.add("a", ANY + on("f") + on("sound") + needs_b);
-    mods.add("b", ANY + feature("g") + on("sound") +
-                      "[[plugin]]\nfeature = \"g\"\nid = \"nobody.has.it\"\n");
+    mods.add("b",
+             ANY + feature("g") + on("sound") + "[[plugin]]\nfeature = \"g\"\nid = \"test.eye\"\n");
     mods.add("c", ANY + on("f") + patch("f", "0x1000", "00", "replace = \"01\"\n"));
     mods.add("d", ANY + on("f") + patch("f", "0x1000", "00", "replace = \"02\"\n"));
     mods.add("e", ANY + on("f") + "[[dependency]]\nid = \"d\"\nversion = \"*\"\n");
@@ -170,12 +172,14 @@ TEST(Plan, LeavesOutWhatIsAtFaultAndWhatNeedsIt) {
         }
         // Of two that collide the second one stays out, unless the first one does.
         EXPECT_EQ(packages, checked ? "abde" : "abc");
-        EXPECT_EQ(left_out, "b: needs a newer version of this program\n" +
-                                std::string(checked ? "c: is for another edition\n" : "") +
-                                "a: needs Feature g (Mod b), which can't be used either\n" +
-                                (checked ? ""
-                                         : "d: changes the same part of the game as Mod c\n"
-                                           "e: needs Mod d, which can't be used either\n"));
+        EXPECT_EQ(left_out,
+                  "b: needs a newer version of this program: there is no plugin "
+                  "test.eye; did you mean test.eyes?\n" +
+                      std::string(checked ? "c: is for another edition\n" : "") +
+                      "a: needs Feature g (Mod b), which can't be used either\n" +
+                      (checked ? ""
+                               : "d: changes the same part of the game as Mod c\n"
+                                 "e: needs Mod d, which can't be used either\n"));
     }
 }
 
@@ -205,6 +209,22 @@ TEST(Plan, IsNamedByItsContent) {
                                "disc_user_overlay@1000:" +
                                fingerprint_text("payload") +
                                "::p:f\nresource:p:f:r=" + folder.string() + "\n"));
+}
+
+// States of their own are named after it. It was longer until bundled mods told what the host sees.
+TEST(Plan, IsAlsoKnownByItsFormerNameWhereStatesMayHaveIt) {
+    psx_mod_register_vblank_plugin("test.eyes", [] {});
+    const ModsFolder mods;
+    mods.add("s", "save_compatibility = \"isolated\"\n" + ANY + on("f"));
+    mods.add("h",
+             ANY + on("h") +
+                 "[[plugin]]\nfeature = \"h\"\nid = \"test.eyes\"\nnetplay = \"host_only\"\n",
+             "1.0.0", "bundled");
+    const ModResolution plan = plan_of(mods);
+    const std::string disc = "source_disc=" + DISC + "\n", own = "s@1.0.0\nfeature:f=enabled\n";
+    EXPECT_EQ(plan.fingerprint, fingerprint_text(disc + own));
+    EXPECT_EQ(plan.former_fingerprint, fingerprint_text(disc + "h@1.0.0\nfeature:h=enabled\n" +
+                                                        own + "plugin:test.eyes:h:h\n"));
 }
 
 TEST(Plan, NoticesChangedPayloadsAndRemembersTheRest) {
