@@ -573,6 +573,14 @@ const PsxMenuProvider* brannic_ui_psx_menu_provider() {
     return &PROVIDER;
 }
 
+void brannic_ui_psx_menu_refuse(const char* reason) {
+    const std::lock_guard guard(lock);
+    if (menu.model) {
+        menu.mods.refresh(installed_mods(), false);
+        brannic_runtime_ui_set_status(menu.model, reason);
+    }
+}
+
 void brannic_ui_psx_menu_input(int code) {
     const std::lock_guard guard(lock);
     input(code);

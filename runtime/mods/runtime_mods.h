@@ -67,6 +67,7 @@ struct RuntimeMods {
     uint32_t apply_pc = 0;              // physical address at which the executable is patched
     uint64_t selection_generation = 1;  // counts changes of the selection
 
+    bool change_refused = false;         // of the selection: the last one, for `last_error`
     bool initialized = false;            // catalog and selection were read
     bool plan_committed = false;         // perhaps an empty one
     bool main_writes_applied = false;    // to the executable in RAM

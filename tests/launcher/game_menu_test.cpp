@@ -172,6 +172,10 @@ TEST_F(GameMenu, ChangesWhatModsLetOneChoose) {
     EXPECT_EQ(host.changes, "");
     press({SDLK_UP, SDLK_RIGHT, SDLK_DOWN, SDLK_LEFT, SDLK_DOWN, SDLK_RETURN});
     EXPECT_EQ(host.changes, "look/screen=b look/strength=45 look/=false ");
+    host.changes = "refused: ";
+    brannic_ui_psx_menu_refuse("too weak");  // so it is 50, as it was
+    press({SDLK_UP, SDLK_LEFT});
+    EXPECT_EQ(host.changes, "refused: look/strength=45 ");
 }
 
 TEST_F(GameMenu, RestartsOnceWhenItCloses) {
