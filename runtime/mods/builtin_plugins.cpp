@@ -108,8 +108,9 @@ void replace_textures() {
 void look_like_a_tube() {
     const Options options("psx.enhancement.crt-filter", "crt-filter");
     const uint32_t strength = options.count("scanline_strength", 50);
-    psx_host_enh_request_crt(options.word("screen_model", TessaruneV4::SCREEN_WORDS),
-                             options.word("scanlines", {{"on", 1}, {"off", 0}}),
+    const int screen =
+        options.word("screen_model", {{"crt", 1}, {"composite", 2}, {"trinitron", 3}});
+    psx_host_enh_request_crt(screen, options.word("scanlines", {{"on", 1}, {"off", 0}}),
                              strength <= 100 ? int(strength) : 50);
 }
 
