@@ -34,7 +34,6 @@
 #include "frontend/frame_pacing.h"
 #include "frontend/frame_records.h"
 #include "frontend/host_output.h"
-#include "frontend/picture/software_present.h"
 #include "guest/dispatch_state.h"
 #include "input/serial_port.h"
 #include "input/serial_trace.h"

@@ -31,6 +31,7 @@
 #include "support/json_text.h"
 
 FramePacer g_frame_pacer;
+uint32_t g_present_slow_count = 0;
 int g_present_vsync_disabled = 0;
 
 namespace {
@@ -310,6 +311,17 @@ void rest_vsync_when_slow(uint64_t show_ns) {
     }
 }
 
+// Some drivers take their time with vsync, now and then. The pacer is enough then.
+void rest_vsync_when_very_slow(uint64_t present_ns) {
+    constexpr uint64_t VERY_SLOW_NS = 251 * 1000000;
+    constexpr uint32_t MOST_TOLERATED = 2;
+    if (!g_present_vsync_disabled && present_ns >= VERY_SLOW_NS &&
+        ++g_present_slow_count > MOST_TOLERATED) {
+        g_present_vsync_disabled = 1;
+        apply_present_cadence();
+    }
+}
+
 void rest_vsync_when_swaps_are_slow() {
     static GlHostLedger before;
     GlHostLedger now;
@@ -352,6 +364,16 @@ uint32_t psx_host_deadline_sleep_us(uint64_t now, uint64_t deadline, uint64_t fr
     const uint64_t ticks = std::min({deadline - now, slice, frequency});
     const uint32_t us = uint32_t(ticks * 1000000 / frequency);
     return us > LATE_WAKE_UP_US + 100 ? us - LATE_WAKE_UP_US : 0;
+}
+
+uint32_t frame_pacing_sleep_ms(uint64_t now, uint64_t deadline, uint64_t frequency,
+                               uint64_t slice) {
+    if (deadline <= now || frequency == 0) {
+        return 0;
+    }
+    const double ms =
+        std::floor(double(std::min(deadline - now, slice)) * 1000 / double(frequency));
+    return ms >= 2 ? uint32_t(std::min(ms - 1, double(UINT32_MAX))) : 0;
 }
 
 uint64_t psx_host_wait_until(uint64_t deadline, uint64_t frequency, uint64_t slice) {

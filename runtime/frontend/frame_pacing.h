@@ -15,7 +15,9 @@ struct FramePacer {
 
 extern FramePacer g_frame_pacer;  // the game's
 
-// Set after repeated slow presents: no renderer gets a swap interval until vsync comes back.
+// Presents that took more than a quarter of a second. After some of them no renderer gets a swap
+// interval until vsync comes back.
+extern uint32_t g_present_slow_count;
 extern int g_present_vsync_disabled;
 
 // ---- Rates. A period of 0 means that frames are not held back ----
@@ -37,6 +39,7 @@ int present_effective_swap_interval(void);  // 0, 1, or -1 for adaptive
 // Told how long each picture took to show: there is no vsync while many in a row take far longer
 // than a frame. It comes back after some seconds of quick ones, or with the player to the window.
 void rest_vsync_when_slow(uint64_t show_ns);
+void rest_vsync_when_very_slow(uint64_t present_ns);  // told of SDL's renderer, by itself
 void rest_vsync_when_swaps_are_slow(void);  // the same where another thread shows the pictures
 void resume_vsync(void);
 
@@ -69,6 +72,9 @@ uint64_t psx_host_wait_until(uint64_t deadline, uint64_t frequency, uint64_t sli
 // How long such a wait may sleep, as the system may wake it late: 0 means that it should spin.
 uint32_t psx_host_deadline_sleep_us(uint64_t now, uint64_t deadline, uint64_t frequency,
                                     uint64_t slice);
+
+// The same for whoever can only sleep whole milliseconds.
+uint32_t frame_pacing_sleep_ms(uint64_t now, uint64_t deadline, uint64_t frequency, uint64_t slice);
 
 // Idle waits that this build was made with; -1 for none.
 inline int psx_build_idle_wait_configure(void) {

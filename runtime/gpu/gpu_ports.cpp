@@ -315,7 +315,7 @@ uint32_t gpu_get_display_width() {
 
 GpuDisplayInfo* gpu_get_display_info(GpuDisplayInfo* info) {
     const VerticalWindow window;
-    const int rows = gpu.vres ? 2 : 1;  // of VRAM for each line of a field
+    const int rows = gpu_rows_per_line();
     const int lines = window.lines * rows, frame = window.frame * rows;
     const int start = std::min(window.start * rows, frame);
     *info = {};
@@ -340,6 +340,10 @@ GpuDisplayInfo* gpu_get_display_info(GpuDisplayInfo* info) {
 
 int gpu_gp0_is_idle() {
     return gpu.gp0_state == GP0_COMMAND;
+}
+
+int gpu_rows_per_line() {
+    return gpu.vres ? 2 : 1;
 }
 
 int gpu_display_is_depth24() {

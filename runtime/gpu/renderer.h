@@ -7,6 +7,7 @@
 
 #include <stdint.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <iterator>
 
@@ -69,9 +70,20 @@ static_assert(std::size(RENDERERS) == RENDERER_COUNT);
 
 struct GpuFmvRequest;
 
+// The lines that fill a television's screen. A picture that has fewer leaves bars above and below:
+// none is stretched because others have more.
+inline constexpr int SCREEN_LINES = 240;
+
+// What so many lines fill of a screen that is so high in the window; 0: all of it.
+constexpr int height_of_lines(int screen_height, int lines) {
+    const bool fills = lines <= 0 || lines >= SCREEN_LINES;
+    return fills ? screen_height : std::max(screen_height * lines / SCREEN_LINES, 1);
+}
+
 // A part of VRAM as the graphics card has it.
 struct VramPicture {
     int x, y, width, height;  // VRAM pixels
+    int lines;                // of the television that it fills
     bool wide;                // the native-wide picture of the display buffer at x
     bool smooth;              // scaled smoothly into the window
     bool framed_43;           // shown at 4:3, whatever the display's aspect
@@ -81,12 +93,13 @@ struct VramPicture {
 struct StagedPicture {
     uint32_t* pixels;  // 0xFFRRGGBB, rows without gaps; the presenter may change them
     int width, height;
-    int lines;       // of the console's picture; fewer than 240 leave bars above and below
-    int scale;       // how many times finer than the console's it is
-    bool framed_43;  // shown at 4:3, whatever the display's aspect
-    bool native_43;  // ... and nothing wider could be had
-    bool wide;       // with the margins of a native-wide picture
-    bool depth24;    // a film
+    PixelRect shown;            // of these: not the borders of a film
+    int lines;                  // of the television that it fills
+    int scale;                  // how many times finer than the console's it is
+    bool framed_43;             // shown at 4:3, whatever the display's aspect
+    bool native_43;             // ... and nothing wider could be had
+    bool wide;                  // with the margins of a native-wide picture
+    bool depth24;               // a film
     const GpuFmvRequest* film;  // where in it the picture belongs, for replacement frames; or null
 };
 
@@ -105,7 +118,7 @@ struct Presenter {
     // Null where only staged pictures are shown.
     bool (*show_vram)(const VramPicture& picture);
     void (*show_staged)(const StagedPicture& picture);
-    void (*show_blank)();
+    bool (*show_blank)();  // false: not now, ask again
     void (
         *show_again)();  // the last picture with what lies over it now, while the game stands still
     void (*forget)();    // nothing that was shown counts any more

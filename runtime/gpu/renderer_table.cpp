@@ -327,7 +327,7 @@ void gr_wide_feedback_rect(int src_key, int src_x, int src_y, int dst_x, int dst
 const Presenter NO_PRESENTER = {
     .show_vram = nullptr,
     .show_staged = [](const StagedPicture&) {},
-    .show_blank = [] {},
+    .show_blank = [] { return true; },
     .show_again = [] {},
     .forget = [] {},
     .fetch_vram = [] {},

@@ -7,6 +7,7 @@
 #include "frontend/host_services.h"
 #include "frontend/menus/osd.h"
 #include "frontend/menus/savestate_menu.h"
+#include "gpu/renderer.h"
 #include "gpu/vram_tiles.h"
 #include "render/hw_depth.h"
 #include "render/hw_operations.h"
@@ -39,14 +40,11 @@ PixelRect hw_fit(int window_width, int window_height, int aspect_width, int aspe
     return {x, y, x + width - 1, y + height - 1};
 }
 
-PixelRect hw_fit_lines(PixelRect frame, int lines) {
-    constexpr int CONSOLE_LINES = 240;
-    if (lines > 0 && lines < CONSOLE_LINES) {
-        const int full = frame.height(), shown = std::max(full * lines / CONSOLE_LINES, 1);
-        frame.y0 += (full - shown) / 2;
-        frame.y1 = frame.y0 + shown - 1;
-    }
-    return frame;
+PixelRect hw_fit_lines(PixelRect screen, int lines) {
+    const int height = height_of_lines(screen.height(), lines);
+    screen.y0 += (screen.height() - height) / 2;
+    screen.y1 = screen.y0 + height - 1;
+    return screen;
 }
 
 HwMoment hw_this_moment() {

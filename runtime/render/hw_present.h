@@ -10,9 +10,8 @@
 // The largest rectangle of this shape in the middle of a window.
 PixelRect hw_fit(int window_width, int window_height, int aspect_width, int aspect_height);
 
-// The part of it that a picture of so many lines fills, with bars above and below: as on a
-// television, none is stretched because others have more.
-PixelRect hw_fit_lines(PixelRect frame, int lines);
+// The part of it that a picture of so many lines fills, between bars (gpu/renderer.h).
+PixelRect hw_fit_lines(PixelRect screen, int lines);
 
 // Whether a picture that is drawn at this scale needs the mean of its texels: single samples would
 // miss some.

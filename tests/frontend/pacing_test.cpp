@@ -52,6 +52,9 @@ TEST(Pacing, SleepsShortOfTheDeadline) {
         EXPECT_EQ(psx_host_deadline_sleep_us(c.now, c.deadline, c.frequency, c.slice), c.sleep_us)
             << c.deadline;
     }
+    EXPECT_EQ(frame_pacing_sleep_ms(0, 5000, MHZ, 9000), 4u);
+    EXPECT_EQ(frame_pacing_sleep_ms(0, 5000, MHZ, 2000), 1u);
+    EXPECT_EQ(frame_pacing_sleep_ms(0, 1999, MHZ, 9000), 0u);
 }
 
 // A window on a display that tells 60 Hz, where vsync holds back the game.
@@ -120,6 +123,15 @@ TEST_F(Display, GetsVsyncBackAfterSomeSecondsOfQuickPictures) {
     resume_vsync();  // the player comes back to the window
     EXPECT_EQ(present_effective_swap_interval(), 1);
 
+    // A driver that hesitates now and then, not in a row.
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(present_effective_swap_interval(), 1);
+        rest_vsync_when_very_slow(300 * 1000000);
+        rest_vsync_when_very_slow(16 * 1000000);
+    }
+    EXPECT_EQ(present_effective_swap_interval(), 0);
+    resume_vsync();
+
     rest_vsync_when_swaps_are_slow();
     for (int i = 0; i < 3; ++i) {  // beside the game, which goes on for some frames meanwhile
         gl_note_swap(SDL_GetPerformanceFrequency() / 10);
@@ -146,6 +158,9 @@ TEST(Pacing, ReadsTheSpeedOfFastForward) {
 
 TEST(InterpolationSchedule, PresentsEvenlyAndSkipsWhatWasMissed) {
     FrameInterpolationSchedule schedule = {};
+    ASSERT_TRUE(frame_interpolation_schedule_begin(&schedule, 1000, 1000000, 50, 100));
+    EXPECT_EQ(schedule.blend_high - schedule.blend_low, 1);
+    frame_interpolation_schedule_reset(&schedule);
     EXPECT_FALSE(frame_interpolation_schedule_begin_phase(&schedule, 0, 1000000, 60, 50, 0, 1));
     // 50 pictures a second shown 100 times: 20 ms for each, presents every 10 ms.
     ASSERT_TRUE(frame_interpolation_schedule_begin_phase(&schedule, 1000, 1000000, 50, 100, 0, 1));
@@ -166,6 +181,9 @@ TEST(InterpolationSchedule, PresentsEvenlyAndSkipsWhatWasMissed) {
 }
 
 TEST(FlipTracker, LearnsHowLongAPictureStays) {
+    EXPECT_FALSE(frame_flip_is_new_frame(false, false, false, 0, 240, 0, 240));
+    EXPECT_TRUE(frame_flip_is_new_frame(false, false, true, 0, 240, 0, 240));
+    EXPECT_TRUE(frame_flip_is_new_frame(false, false, false, 0, 0, 0, 240)) << "drawn long ago";
     FrameFlipTracker tracker;
     frame_flip_tracker_reset(&tracker);
     double phase = 0, next = 0;

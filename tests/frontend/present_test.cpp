@@ -8,6 +8,7 @@
 
 #include "frontend/host_events.h"
 #include "frontend/host_output.h"
+#include "frontend/menus/osd.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"
 #include "frontend/picture/software_present.h"
@@ -42,6 +43,7 @@ class Present : public testing::Test {
             g_host_output.sdl_renderer);  // SDL 3.2 places things right from the next picture on
         ASSERT_EQ(ensure_sdl_present_texture(640, 576), 0);
         set_presenter(SOFTWARE_PRESENTER);
+        end_messages();
     }
     void TearDown() override {
         presenter().close();
@@ -51,9 +53,20 @@ class Present : public testing::Test {
         SDL_Quit();
     }
 
+    // Those of earlier tests would lie over the picture.
+    static void end_messages() {
+        const uint32_t* pixels;
+        int width, height;
+        host_osd_push("over", 1);
+        while (host_osd_image(&pixels, &width, &height)) {
+        }
+        host_osd_present_done();
+    }
+
     // Shows the display area from (x, y) of VRAM, `lines` high.
-    void set_display(uint32_t mode, uint32_t x, uint32_t y, uint32_t lines) {
-        constexpr uint32_t first_column = 0x260, first_line = 16;
+    void set_display(uint32_t mode, uint32_t x, uint32_t y, uint32_t lines,
+                     uint32_t first_line = 16) {
+        constexpr uint32_t first_column = 0x260;
         gpu_write_gp1(0x03000000);
         gpu_write_gp1(0x05000000 | y << 10 | x);
         gpu_write_gp1(0x06000000 | (first_column + 2560) << 12 | first_column);
@@ -121,6 +134,31 @@ TEST_F(Present, ShowsFilmsWithAllTheirColours) {
     const ImageFile image = shown();
     EXPECT_EQ(pixel(image, 2 * 77, 2 * 201), 77u << 16 | 201u << 8 | (77u ^ 201u));
     EXPECT_EQ(pixel(image, 2 * 319, 2 * 239), (319u & 255) << 16 | 239u << 8 | ((319 ^ 239) & 255));
+}
+
+// Nothing jumps where one follows the other.
+TEST_F(Present, GamesAndFilmsStandInTheSamePlace) {
+    gpu_write_gp0(0x02FFFFFF);
+    gpu_write_gp0(0);
+    gpu_write_gp0(1008 | 511 << 16);
+    constexpr uint32_t INTERLACED = 0x24, PAL = 8, FILM = 0x10;
+    constexpr struct {
+        uint32_t mode, first_line, lines;
+        int height;  // in the window
+    } cases[] = {{0, 16, 240, 480},          {0, 24, 224, 448},   {0, 30, 224, 448},
+                 {INTERLACED, 24, 224, 448}, {PAL, 36, 256, 480}, {PAL, 44, 240, 480},
+                 {PAL, 52, 224, 448}};
+    for (const auto& c : cases) {
+        for (const uint32_t film : {0u, FILM}) {
+            set_display(c.mode | 1 | film, 0, 0, c.lines, c.first_line);
+            const ImageFile image = shown();
+            const int top = (HEIGHT - c.height) / 2;
+            EXPECT_TRUE(
+                pixel(image, 320, top) && pixel(image, 320, top + c.height - 1) &&
+                (top == 0 || (!pixel(image, 320, top - 1) && !pixel(image, 320, top + c.height))))
+                << c.lines << " lines from " << c.first_line << (film ? ", film" : "");
+        }
+    }
 }
 
 TEST_F(Present, ShowsBlackOnceWhenTheDisplayIsOff) {

@@ -162,7 +162,7 @@ TEST_F(OpenGl, TheRenderThreadDrawsTheSame) {
         }
         for (int round = 0; round < 3; ++round) {
             draw_sheet();
-            presenter().show_vram({0, 0, 320, 240, false, false, false});
+            presenter().show_vram({0, 0, 320, 240});
             gl_renderer_render_thread_frame_boundary();
         }
         presenter().fetch_vram();
@@ -214,7 +214,7 @@ class SlowGame {
                   project(x, y + 30, z)});
         }
         for (int vblank = 0; vblank < 2; ++vblank) {
-            presenter().show_vram({0, int(top), 320, 240, false, false, false});
+            presenter().show_vram({0, int(top), 320, 240});
             gl_renderer_render_thread_frame_boundary();
         }
     }
@@ -411,7 +411,7 @@ TEST_F(OpenGl, ThreadsShowTheSamePictures) {
             for (int frame = 0; frame < 5; ++frame) {
                 send({0x02000000u | uint32_t(frame * 40), xy(frame * 16, 0), xy(320, 240)});
                 const Shot pixel([] {
-                    presenter().show_vram({0, 0, 320, 240, false, false, false});
+                    presenter().show_vram({0, 0, 320, 240});
                     gl_renderer_render_thread_frame_boundary();
                     rt_drain();
                 });
@@ -441,7 +441,7 @@ TEST_F(OpenGl, StepsOfTheResolutionAreNotSeen) {
             EXPECT_TRUE(gl_renderer_step_internal_scale_now(scale));
             EXPECT_EQ(gr_scale(), threaded ? gr_scale() : scale);
             const Shot pixel([] {
-                presenter().show_vram({0, 0, 320, 240, false, false, false});
+                presenter().show_vram({0, 0, 320, 240});
                 gl_renderer_render_thread_frame_boundary();
                 rt_drain();
             });

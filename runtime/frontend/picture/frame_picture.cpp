@@ -42,7 +42,8 @@ struct Shown {
 // What a frame shows and how.
 struct Frame {
     GpuDisplayInfo display;
-    int lines;       // rows that are shown, with the borders of a film
+    int rows;        // of VRAM, and the borders of a film
+    int lines;       // of the television that the picture fills
     int width;       // columns, with the margins of a native-wide picture
     bool wide;       // from the native-wide surface
     bool native_43;  // this scene has no wider picture
@@ -54,12 +55,13 @@ Frame describe(const GpuDisplayInfo& display) {
     frame.display = display;
     const bool film = display.depth24;
     const bool waits = widescreen_waits_for_game();
-    frame.lines = film && display.frame_height ? int(display.frame_height) : display.height;
+    frame.rows = film && display.frame_height ? int(display.frame_height) : display.height;
+    frame.lines = display.height / gpu_rows_per_line();
     frame.native_43 = film || waits || gpu_ws_present_native_43();
     frame.wide = !frame.native_43 && ws_native_wide_active() && gr_wide_supported();
     frame.width = int(display.width + (frame.wide ? ws_nw_extra() : 0));
-    frame.framed_43 =
-        frame.native_43 || (!waits && g_session_facts.native_wide && !widescreen_squeezes());
+    frame.framed_43 = frame.native_43 || (!waits && !frame.wide && g_session_facts.native_wide &&
+                                          !widescreen_squeezes());
     return frame;
 }
 
@@ -85,7 +87,8 @@ bool present_from_card(const Frame& frame) {
            show({.x = int(display.display_x),
                  .y = int(display.display_y),
                  .width = frame.width,
-                 .height = frame.lines,
+                 .height = frame.rows,
+                 .lines = frame.lines,
                  .wide = frame.wide,
                  .smooth = g_settings.video.antialiasing,
                  .framed_43 = frame.framed_43});
@@ -97,15 +100,16 @@ bool present_from_card(const Frame& frame) {
 int stage_wide(Frame& frame) {
     const int scale = gr_scale();
     const GpuDisplayInfo& display = frame.display;
-    const size_t pixels = size_t(frame.width * scale) * size_t(frame.lines * scale);
+    const size_t pixels = size_t(frame.width * scale) * size_t(frame.rows * scale);
     if (ensure_sdl_pixel_buf_capacity(pixels) &&
         gr_render_wide_display(staging_buffer(), frame.width * scale * 4, int(display.display_x),
-                               int(display.display_y), frame.lines) > 0) {
+                               int(display.display_y), frame.rows) > 0) {
         gpu_show_on_screen(staging_buffer(), pixels);
         return scale;
     }
     present_ring_note_wide_fallback(display.width);
     frame.wide = false;
+    frame.framed_43 = true;
     frame.width = int(display.width);
     return 0;
 }
@@ -120,7 +124,7 @@ int stage(Frame& frame) {
     }
     const bool coarse = display.depth24 || presenter().show_vram || software_output_scale() < 2;
     const int scale = coarse ? 1 : std::min(software_output_scale(), FINEST_STAGED);
-    const size_t rows = size_t(std::max(frame.lines, display.height));
+    const size_t rows = size_t(std::max(frame.rows, display.height));
     if (!ensure_sdl_pixel_buf_capacity(rows * size_t(frame.width * scale * scale))) {
         return 0;
     }
@@ -128,13 +132,13 @@ int stage(Frame& frame) {
     if (display.depth24) {
         depth24_stage_scanout(display, pixels, frame.width);
     } else if (scale == 1) {
-        for (int row = 0; row < frame.lines; ++row) {
+        for (int row = 0; row < frame.rows; ++row) {
             gpu_display_row_argb(&display, row, pixels + row * frame.width, frame.width);
         }
     } else {
         gr_render_display_hires(pixels, frame.width * scale * 4, int(display.display_x),
-                                int(display.display_y), frame.width, frame.lines);
-        gpu_show_on_screen(pixels, size_t(frame.width * scale) * size_t(frame.lines * scale));
+                                int(display.display_y), frame.width, frame.rows);
+        gpu_show_on_screen(pixels, size_t(frame.width * scale) * size_t(frame.rows * scale));
     }
     return scale;
 }
@@ -156,12 +160,14 @@ void present_from_cpu(Frame frame) {
     }
     uint32_t* pixels = staging_buffer();
     int width = frame.width * scale;
-    const int height = frame.lines * scale;
+    const int height = frame.rows * scale;
     crop_present_to_netplay_local_viewport(pixels, &width, height);
+    const int top = int(frame.display.frame_y) * scale;
     const GpuFmvRequest position = film_position();
     presenter().show_staged({.pixels = pixels,
                              .width = width,
                              .height = height,
+                             .shown = {0, top, width - 1, top + frame.display.height * scale - 1},
                              .lines = frame.lines,
                              .scale = scale,
                              .framed_43 = frame.framed_43,
@@ -194,9 +200,8 @@ void show_guest_picture() {
         forget_smoothed_frame();
         present_ring_commit(PRESENT_BLANK, display.width, display.height, 0);
         if (!shown.blank || shown.after_load || host_osd_needs_present()) {
-            shown.blank = true;
+            shown.blank = presenter().show_blank();
             shown.after_load = false;
-            presenter().show_blank();
         }
         return;
     }
@@ -209,7 +214,7 @@ void show_guest_picture() {
     present_ring_commit(frame.native_43 ? PRESENT_NATIVE_43
                         : frame.wide    ? PRESENT_WIDE
                                         : PRESENT_CANONICAL,
-                        display.width, frame.lines, frame.width);
+                        display.width, frame.rows, frame.width);
     suspend_frames_between(frame.native_43 || mdec_recently_active(MDEC_FILM_HUNDREDTHS));
     if (present_from_card(frame)) {
         netplay_note_present();

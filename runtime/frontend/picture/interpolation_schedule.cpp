@@ -52,6 +52,13 @@ int frame_interpolation_schedule_begin_phase(FrameInterpolationSchedule* schedul
     return 1;
 }
 
+int frame_interpolation_schedule_begin(FrameInterpolationSchedule* schedule, uint64_t now,
+                                       uint64_t frequency, double source_rate,
+                                       double present_rate) {
+    return frame_interpolation_schedule_begin_phase(schedule, now, frequency, source_rate,
+                                                    present_rate, 0, 1);
+}
+
 int frame_interpolation_schedule_next(FrameInterpolationSchedule* schedule, uint64_t now,
                                       uint64_t* time, float* weight) {
     if (schedule->present_step <= 0 || schedule->next_present > schedule->phase_end + 0.5) {
@@ -93,6 +100,11 @@ uint64_t frame_interpolation_schedule_end(const FrameInterpolationSchedule* sche
 
 void frame_flip_tracker_reset(FrameFlipTracker* tracker) {
     *tracker = {0, 1, 0};
+}
+
+bool frame_flip_is_new_frame(bool forced, bool first, bool changed, int x, int y, int last_x,
+                             int last_y) {
+    return forced || first || changed || x != last_x || y != last_y;
 }
 
 uint32_t frame_flip_tracker_vblank(FrameFlipTracker* tracker, int flipped, double* phase,

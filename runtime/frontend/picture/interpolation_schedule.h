@@ -30,6 +30,10 @@ int frame_interpolation_schedule_begin_phase(FrameInterpolationSchedule* schedul
                                              double present_rate, double blend_low,
                                              double blend_high);
 
+// The same for a guest frame whose picture changes once.
+int frame_interpolation_schedule_begin(FrameInterpolationSchedule* schedule, uint64_t now,
+                                       uint64_t frequency, double source_rate, double present_rate);
+
 // Takes the next present of the phase: its time and its weight, 0 to 1. 0 when none is left.
 int frame_interpolation_schedule_next(FrameInterpolationSchedule* schedule, uint64_t now,
                                       uint64_t* time, float* weight);
@@ -41,6 +45,11 @@ void frame_interpolation_schedule_consume(FrameInterpolationSchedule* schedule);
 uint64_t frame_interpolation_schedule_end(const FrameInterpolationSchedule* schedule);
 
 void frame_flip_tracker_reset(FrameFlipTracker* tracker);
+
+// Whether the game shows another picture than at the last VBlank: something in it has changed, or
+// it shows another part of VRAM, from (x, y).
+bool frame_flip_is_new_frame(bool forced, bool first, bool changed, int x, int y, int last_x,
+                             int last_y);
 
 // Counts one VBlank. Gives the share of the picture's time that has passed, before it and after it.
 uint32_t frame_flip_tracker_vblank(FrameFlipTracker* tracker, int flipped, double* phase,

@@ -25,14 +25,9 @@
 #include "settings/settings.h"
 #include "support/image_file.h"
 
-uint32_t g_present_slow_count = 0;
-
 namespace {
 
-constexpr int LINES = 480;                // of the logical picture at 1x
-constexpr int CONSOLE_LINES = LINES / 2;  // that fill it
-constexpr uint64_t SLOW_PRESENT_MS = 251;
-constexpr uint32_t SLOW_PRESENTS_TOLERATED = 2;
+constexpr int LOGICAL_HEIGHT = 480;  // of the picture at 1x
 
 struct Present {
     uint32_t* buffer = nullptr;
@@ -42,12 +37,12 @@ struct Present {
 
     bool shown = false;  // the two rectangles are those of a picture in the texture
     SDL_FRect source = {}, target = {};
-    int lines = 0;  // of the console's picture
+    int scanlines = 0;  // rows of the console's picture
 } present;
 
 // The logical picture's size: by the display's aspect, and finer with the output scale.
 int logical_height() {
-    return LINES * software_output_scale();
+    return LOGICAL_HEIGHT * software_output_scale();
 }
 int logical_width() {
     return logical_height() * g_settings.video.aspect_ratio.width /
@@ -76,12 +71,8 @@ void repeat_edges(const StagedPicture& picture) {
 
 SDL_FRect place_in_frame(const StagedPicture& picture) {
     const int scale = software_output_scale();
-    const bool framed_43 = picture.framed_43 && !picture.wide;
-    const int width = framed_43 ? 640 * scale : logical_width();
-    int height = logical_height();
-    if (framed_43 && picture.lines > 0 && picture.lines < CONSOLE_LINES) {
-        height = std::max(1, height * picture.lines / CONSOLE_LINES);
-    }
+    const int width = picture.framed_43 ? 640 * scale : logical_width();
+    const int height = height_of_lines(logical_height(), picture.lines);
     return {float((logical_width() - width) / 2), float((logical_height() - height) / 2),
             float(width), float(height)};
 }
@@ -156,24 +147,12 @@ void set_scale_mode(bool smooth) {
 
 void draw_picture(SDL_Renderer* renderer) {
     SDL_RenderTexture(renderer, g_host_output.sdl_texture, &present.source, &present.target);
-    scanlines.draw(renderer, present.target, present.lines);
+    scanlines.draw(renderer, present.target, present.scanlines);
 }
 
 void clear(SDL_Renderer* renderer) {
     SDL_SetRenderDrawColor(renderer, 0, 0, 0, 255);
     SDL_RenderClear(renderer);
-}
-
-// Some drivers take their time with vsync. The pacer is enough then.
-void give_up_vsync_when_slow(uint64_t ticks) {
-    const uint64_t milliseconds = ticks * 1000 / SDL_GetPerformanceFrequency();
-    if (g_present_vsync_disabled || milliseconds < SLOW_PRESENT_MS) {
-        return;
-    }
-    if (++g_present_slow_count > SLOW_PRESENTS_TOLERATED &&
-        SDL_SetRenderVSync(g_host_output.sdl_renderer, 0)) {
-        g_present_vsync_disabled = 1;
-    }
 }
 
 bool write_screenshot(SDL_Renderer* renderer, const char* path) {
@@ -336,30 +315,32 @@ void show_staged(const StagedPicture& picture) {
     }
     set_scale_mode(smooth);
 
-    present.source = {0, 0, float(width), float(height)};
+    const PixelRect& part = picture.shown;
+    present.source = {float(part.x0), float(part.y0), float(part.width()), float(part.height())};
     present.target = place_in_frame(picture);
-    present.lines = picture.lines;
+    present.scanlines = part.height() / picture.scale;
     present.shown = true;
     clear(output.sdl_renderer);
     draw_picture(output.sdl_renderer);
     host_osd_draw_sdl(output.sdl_renderer);
 
     latency_ring_mark(LATENCY_SWAP_BEGIN);
-    const uint64_t start = SDL_GetPerformanceCounter();
+    const uint64_t start = SDL_GetTicksNS();
     software_present_with_telemetry(output.sdl_renderer);
-    const uint64_t end = SDL_GetPerformanceCounter();
+    const uint64_t end = SDL_GetTicksNS();
     latency_ring_mark(LATENCY_SWAP_END);
     netplay_note_present();
-    give_up_vsync_when_slow(end - start);
+    rest_vsync_when_very_slow(end - start);
 }
 
-void show_blank() {
+bool show_blank() {
     if (!g_host_output.sdl_renderer && ensure_sw_sdl_present() != 0) {
-        return;
+        return false;
     }
     clear(g_host_output.sdl_renderer);
     host_osd_draw_sdl(g_host_output.sdl_renderer);
     software_present_with_telemetry(g_host_output.sdl_renderer);
+    return true;
 }
 
 void show_again() {

@@ -13,8 +13,6 @@
 struct SDL_Renderer;
 struct SDL_Window;
 
-extern uint32_t g_present_slow_count;  // presents that took more than a quarter of a second
-
 // Flag 2 asks for vsync. Null when SDL refuses.
 SDL_Renderer* psx_sdl_create_renderer(SDL_Window* window, int flags, unsigned reserved);
 

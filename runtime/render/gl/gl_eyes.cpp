@@ -195,7 +195,7 @@ static void draw_eye(const GlEyePair* pair, int eye, const PixelRect& target) {
                   .of_console = true});
 }
 
-PixelRect gl_eyes_draw(const GlEyePair* pair, int width, int height) {
+PixelRect gl_eyes_draw(const GlEyePair* pair, int width, int height, int lines) {
     ++s.presents;
     const int only = gl_eyes_are_players() || !psx_openxr_session_active()
                          ? -1
@@ -207,9 +207,10 @@ PixelRect gl_eyes_draw(const GlEyePair* pair, int width, int height) {
         return target;
     }
     const GlPictureOptions& options = gl_picture_options;
-    const PixelRect target = gl_eyes_are_players() ? hw_fit(width, height, 8, 3)
+    const PixelRect screen = gl_eyes_are_players() ? hw_fit(width, height, 8, 3)
                                                    : hw_fit(width, height, 2 * options.aspect_width,
                                                             options.aspect_height);
+    const PixelRect target = hw_fit_lines(screen, lines);
     const int middle = target.x0 + target.width() / 2;
     draw_eye(pair, 0, {target.x0, target.y0, middle - 1, target.y1});
     draw_eye(pair, 1, {middle, target.y0, target.x1, target.y1});

@@ -24,8 +24,8 @@ bool gl_eye_capture(int eye, const PixelRect& area);  // what stands there now
 struct GlEyePair;
 const GlEyePair* gl_eyes_for(int width, int height);
 bool gl_eyes_are_players();  // each half is a whole 4:3 picture
-// Draws them into a window of this size, and returns where.
-PixelRect gl_eyes_draw(const GlEyePair* pair, int width, int height);
+// Draws them into a window of this size, and returns where. `lines` are the television's.
+PixelRect gl_eyes_draw(const GlEyePair* pair, int width, int height, int lines);
 
 // ---- Reports ----
 

@@ -276,6 +276,7 @@ void resolve_depth(const GlScene& scene, int index) {
 struct Target {
     const GlSurface& frame;
     const PixelRect& shown;  // the picture's part of it
+    float lines;             // of the console that it shows
     bool generated;
 };
 
@@ -311,13 +312,13 @@ void set_uniform(GLint place, int count, const float* v) {
 
 // How the game looks into its world: the picture's half height over the distance, the middle, and
 // the shape.
-void set_projection(GLint place, const PixelRect& shown) {
+void set_projection(GLint place, const PixelRect& shown, float lines) {
     GteScreenProjection at = {256, 160 << 16, 120 << 16};
     gte_postfx_projection_read(&at);
     const float aspect = float(shown.width()) / float(shown.height());
     const float x = float(at.ofx) / 65536, y = float(at.ofy) / 65536;
-    gl.Uniform4f(place, at.h > 0 ? 240.0f / float(at.h) : 0.9375f,
-                 (x - 160) / (aspect * 240) + 0.5f, y > 0 ? 1 - y / 240 : 0.5f, aspect);
+    gl.Uniform4f(place, at.h > 0 ? lines / float(at.h) : 0.9375f,
+                 (x - 160) / (aspect * lines) + 0.5f, y > 0 ? 1 - y / lines : 0.5f, aspect);
 }
 
 void set_uniforms(const Effect& effect, const PfxPass& pass, GLuint program, const Target& target,
@@ -329,7 +330,7 @@ void set_uniforms(const Effect& effect, const PfxPass& pass, GLuint program, con
     gl.Uniform1f(gl_uniform(program, "u_time"),
                  float(double(SDL_GetPerformanceCounter() - effect.start) /
                        double(SDL_GetPerformanceFrequency())));
-    set_projection(gl_uniform(program, "u_proj"), target.shown);
+    set_projection(gl_uniform(program, "u_proj"), target.shown, target.lines);
     ModUniforms& mods = mod_uniforms();
     const std::lock_guard lock(mods.mutex);
     for (const PfxUniform& uniform : pass.uniforms) {
@@ -429,7 +430,7 @@ void run_chain(int slot, const Target& target) {
 
 }  // namespace
 
-void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown,
+void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown, int lines,
                          std::span<const GlScene> scenes, bool generated) {
     const PixelRect visible = shown.within(gl_whole(frame));
     if (visible.width() < SMALLEST_SIDE || visible.height() < SMALLEST_SIDE) {
@@ -458,7 +459,8 @@ void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown,
         };
         if (prepare(PFX_MASK, s.mask, MASK, &has_mask, resolve_mask) &&
             prepare(PFX_DEPTH, s.depth, DEPTH, &has_depth, resolve_depth)) {
-            run_chain(slot, {frame, visible, generated});
+            run_chain(slot,
+                      {frame, visible, float(height_of_lines(SCREEN_LINES, lines)), generated});
         }
     }
     gl_use_texture(0, 0);

@@ -42,9 +42,10 @@ struct GlScene {
     double left, right;      // between these shares of the picture's width
 };
 
-// Runs the chains over a part of the frame. Later scenes go before earlier ones. `generated`:
-// between two pictures of the game, with the scenes of the last one.
-void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown,
+// Runs the chains over a part of the frame, which shows so many lines of a television. Later scenes
+// go before earlier ones. `generated`: between two pictures of the game, with the scenes of the
+// last one.
+void gl_post_effects_run(const GlSurface& frame, const PixelRect& shown, int lines,
                          std::span<const GlScene> scenes, bool generated);
 bool gl_post_effects_move();  // a chain changes the picture even when the game does not
 void gl_post_effects_end();   // the context is about to go

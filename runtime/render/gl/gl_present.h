@@ -26,13 +26,11 @@ void gl_show_instead(const GlSurface& surface, const PixelRect& texels);
 // `linear` scales smoothly, `force_4_3` ignores the display aspect.
 void gl_renderer_present_vram(int x, int y, int width, int height, int linear, int force_4_3);
 
-// Shows a picture made by the CPU, 0xAARRGGBB, cropped to its first `active_width` columns (0:
-// all). `movie` tells where in a film it belongs, for replacement frames; null for none.
-void gl_renderer_present(const uint32_t* pixels, int width, int height, int linear, int force_4_3,
-                         int active_width, const GpuFmvRequest* movie);
-
-void gl_renderer_present_blank(void);
-int gl_renderer_present_hold_last(void);    // the last picture once more; 0 when there is none
+void gl_renderer_present(const StagedPicture& picture);  // made by the CPU
+// 0 when there is nothing to draw into; the second shows the last picture once more, if there is
+// one.
+int gl_renderer_present_blank(void);
+int gl_renderer_present_hold_last(void);
 void gl_renderer_invalidate_present(void);  // nothing that was shown counts any more
 
 // Pictures that the render thread got, and those that it left out because it was behind. Any
