@@ -131,9 +131,10 @@ void overlay_loader_get_reload_debug(uint32_t* valid, uint32_t* self_modified, u
     set_result(mismatches, g_overlays.count.mismatches);
 }
 
-// Nobody measures the loading by itself; debug/host_spans.cpp does.
-void overlay_loader_get_load_timing(uint64_t* loads, uint64_t* microseconds) {
-    clear_results(loads, microseconds);
+void overlay_loader_get_load_timing(uint64_t* all_us, uint64_t* longest_us, uint64_t* last_us) {
+    set_result(all_us, g_overlays.count.loading_us);
+    set_result(longest_us, g_overlays.count.longest_load_us);
+    set_result(last_us, g_overlays.count.last_load_us);
 }
 
 uint32_t overlay_loader_last_crc() {

@@ -76,7 +76,8 @@ uint64_t overlay_loader_segment_native(void);
 // Interrupt checks of native calls: those that were left out, by reason, and the others.
 void overlay_loader_get_ci_skip_diag(uint64_t* in_unit, uint64_t* suppressed, uint64_t* idle,
                                      uint64_t* masked, uint64_t* not_needed, uint64_t* delivered);
-void overlay_loader_get_load_timing(uint64_t* loads, uint64_t* microseconds);
+// How long libraries took to load.
+void overlay_loader_get_load_timing(uint64_t* all_us, uint64_t* longest_us, uint64_t* last_us);
 
 // The function that ran most since the last question; 0 unless PSX_RUNTIME_PERF_DIAG is set.
 void overlay_loader_take_hot_native(uint32_t* address, uint64_t* calls);

@@ -174,6 +174,7 @@ struct OverlayTables {
         uint64_t revalidations, invalidations, native_calls, would_run;
         uint64_t segment_native, segment_interpreted;
         uint64_t dropped_candidates, reused_pairs;
+        uint64_t loading_us, longest_load_us, last_load_us;
         uint32_t self_modified, last_crc;
         int32_t valid_candidates;
         bool candidates_full, lazy_load_tried;

@@ -35,10 +35,11 @@ struct Totals {
     uint64_t sound = 0;  // frames mixed
     uint64_t underruns = 0, overflows = 0;
     uint64_t uploads = 0, upload_rectangles = 0, upload_pixels = 0;  // to the graphics card
-    uint64_t upload_transfer_us = 0, upload_draw_us = 0;
+    uint64_t upload_cpu_us = 0, upload_transfer_us = 0, upload_draw_us = 0;
     uint64_t generated = 0, real = 0;
     uint64_t thread_busy_us = 0, thread_waits_us = 0;  // of the render thread, and for it
     PsxOverlayCounters overlays = {};
+    uint64_t loading_us = 0, longest_load_us = 0, last_load_us = 0;  // of libraries
     uint64_t shadow_calls = 0, shadow_divergences = 0;
     uint32_t first_divergence = 0;  // where compiled overlay code first did something else
     uint32_t captures = 0;          // triggers
@@ -64,6 +65,7 @@ Totals totals_now() {
     now.uploads = uploads.flushes;
     now.upload_rectangles = uploads.rectangles;
     now.upload_pixels = uploads.pixels;
+    now.upload_cpu_us = uploads.cpu_us;
     now.upload_transfer_us = uploads.transfer_us;
     now.upload_draw_us = uploads.draw_us;
     if (const FramesBetween* between = presenter().between) {
@@ -73,6 +75,7 @@ Totals totals_now() {
     now.thread_busy_us = thread.busy_ns / 1000;
     now.thread_waits_us = (thread.frame_limit_wait_ns + thread.ring_full_wait_ns) / 1000;
     overlay_loader_get_counters(&now.overlays);
+    overlay_loader_get_load_timing(&now.loading_us, &now.longest_load_us, &now.last_load_us);
     overlay_loader_get_shadow_summary(&now.shadow_calls, &now.shadow_divergences,
                                       &now.first_divergence);
     int enabled;
@@ -116,27 +119,29 @@ void print_cadence(const Totals& last, const Totals& now) {
     overlay_loader_take_hot_native(&hot_address, &hot_calls);
     fmt::print(
         "tessarune: runtime cadence: guest={:.2f} Hz, spu={:.1f} Hz, audio_fill={:.1f} ms, "
-        "underruns=+{}, overflows=+{}, corr={:+.5f}; GL upload={:.1f} calls/s {:.1f} "
-        "rect/s {:.2f} Mpix/s, tex={:.1f} draw={:.1f} ms/s; work guest={:.1f} pacer={:.1f} "
+        "underruns=+{}, overflows=+{}, corr={:+.5f}; GL upload={:.1f} calls/s {:.1f} rect/s "
+        "{:.2f} Mpix/s, cpu={:.1f} tex={:.1f} draw={:.1f} ms/s; work guest={:.1f} pacer={:.1f} "
         "autocapture={:.1f} provider_poll={:.1f} ms/s, dirty={:.0f} insn/s {:.0f} dispatch/s; "
         "overlay native=+{} interp=+{} hot_native_owner=0x{:08X}/activations>=+{} shadow=+{} "
-        "div=+{} "
-        "first_div=0x{:08X} loads=+{} revalidations=+{}; capture triggers=+{} overlays=+{} "
-        "last_dispatch_delta={}\n",
+        "div=+{} first_div=0x{:08X} loads=+{} revalidations=+{} load_wall={:.1f} ms max={:.1f} "
+        "last={:.1f} ms; capture triggers=+{} overlays=+{} last_dispatch_delta={}\n",
         rates.of(&Totals::frames), rates.of(&Totals::sound), audio.fill_ms,
         now.underruns - last.underruns, now.overflows - last.overflows, audio.correction,
         rates.of(&Totals::uploads), rates.of(&Totals::upload_rectangles),
-        rates.of(&Totals::upload_pixels) / 1e6, rates.of(&Totals::upload_transfer_us) / 1000,
-        rates.of(&Totals::upload_draw_us) / 1000, rates.work_ms(WORK_GUEST),
-        rates.work_ms(WORK_PACER), rates.work_ms(WORK_AUTOCAPTURE), rates.work_ms(WORK_PROVIDER),
-        rates.of(&Totals::interpreted), rates.of(&Totals::interpreted_runs),
+        rates.of(&Totals::upload_pixels) / 1e6, rates.of(&Totals::upload_cpu_us) / 1000,
+        rates.of(&Totals::upload_transfer_us) / 1000, rates.of(&Totals::upload_draw_us) / 1000,
+        rates.work_ms(WORK_GUEST), rates.work_ms(WORK_PACER), rates.work_ms(WORK_AUTOCAPTURE),
+        rates.work_ms(WORK_PROVIDER), rates.of(&Totals::interpreted),
+        rates.of(&Totals::interpreted_runs),
         now.overlays.native_dispatches - last.overlays.native_dispatches,
         now.overlays.interpreter_fallbacks - last.overlays.interpreter_fallbacks, hot_address,
         hot_calls, now.shadow_calls - last.shadow_calls,
         now.shadow_divergences - last.shadow_divergences, now.first_divergence,
         now.overlays.loads - last.overlays.loads,
-        now.overlays.revalidations - last.overlays.revalidations, now.captures - last.captures,
-        now.captured - last.captured, overlay_autocapture_last_insns_delta());
+        now.overlays.revalidations - last.overlays.revalidations,
+        double(now.loading_us - last.loading_us) / 1000, double(now.longest_load_us) / 1000,
+        double(now.last_load_us) / 1000, now.captures - last.captures, now.captured - last.captured,
+        overlay_autocapture_last_insns_delta());
 
     OpenXrStats headset;
     psx_openxr_stats(&headset);

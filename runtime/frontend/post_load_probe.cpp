@@ -9,6 +9,7 @@
 #include "cdrom/cdrom_speed.h"
 #include "cdrom/cdrom_trace.h"
 #include "codegen/overlay_diagnostics.h"
+#include "core/code/function_trace.h"
 #include "core/code/run_records.h"
 #include "core/cpu/exceptions.h"
 #include "core/cpu/guest_threads.h"
@@ -74,6 +75,7 @@ struct Totals {
     uint64_t overlay_checks[6] = {};  // those of native overlays, by what came of them
     uint64_t idle_skips = 0, idle_cycles = 0;
     uint64_t horizon_hits = 0, horizon_cycles = 0;
+    uint64_t stores = 0;                               // of the guest, while something counts them
     uint64_t presented = 0, skipped = 0, changes = 0;  // pictures of OpenGL, changes of its VRAM
     uint64_t host_us = 0;
 };
@@ -101,6 +103,7 @@ Totals totals_now() {
     c = now.overlay_checks;
     overlay_loader_get_ci_skip_diag(&c[0], &c[1], &c[2], &c[3], &c[4], &c[5]);
     now.host_us = SDL_GetTicksNS() / SDL_NS_PER_US;
+    now.stores = g_guest_store_count;
     now.idle_skips = g_idle_skip_count;
     now.idle_cycles = g_idle_skip_cycles;
     psx_vsync_query_hle_horizon_totals(&now.horizon_hits, &now.horizon_cycles);
@@ -115,6 +118,13 @@ void end_stall(const char* when) {
     probe.checks.print_and_clear("stall_pcs", when);
     probe.live.print_and_clear("live_pcs", when);
     probe.stalled_frames = 0;
+}
+
+// A global variable of the game's program.
+int32_t word_at_gp(const CPUState& cpu, uint32_t offset) {
+    uint32_t value = 0;
+    psx_peek_word(cpu.gpr[GPR_GP] + offset, &value);
+    return int32_t(value);
 }
 
 void print_frame(const CPUState& cpu, const Totals& now) {
@@ -138,21 +148,21 @@ void print_frame(const CPUState& cpu, const Totals& now) {
     std::fprintf(
         stderr,
         "post_load_probe #%d: live=0x%08X ra=0x%08X irq_pc=0x%08X resume=0x%08X func=0x%08X "
-        "store=0x%08X idle=0x%08X unit=%d disp=%d turbo=%u swap=%llu skip=%llu dirty_marks=%llu "
-        "force=%d "
-        "rect_dirty=%d "
-        "fb=%ux%d@(%u,%u) dis=%u d24=%u gp0=%llu cd(pend=%d "
+        "store=0x%08X idle=0x%08X unit=%d disp=%d turbo=%u reached=%d swap=%llu skip=%llu "
+        "dirty_marks=%llu force=%d rect_dirty=%d fb=%ux%d@(%u,%u) dis=%u d24=%u gp0=%llu "
+        "cd(pend=%d "
         "cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) exc=%u cool=%llu "
-        "istat=0x%X imask=0x%X vb(r=%llu d=%llu a=%llu) tcb=0x%08X dirty_blks=%llu dins=%llu "
-        "dpump=%llu sr=0x%08X iec=%u im2=%u cause=0x%08X cyc=%llu host_ms=%.2f "
+        "istat=0x%X imask=0x%X vb(r=%llu d=%llu a=%llu) tcb=0x%08X gp9f8=%d gpA48=%d "
+        "dirty_blks=%llu dins=%llu dpump=%llu stores=%llu sr=0x%08X iec=%u im2=%u cause=0x%08X "
+        "cyc=%llu host_ms=%.2f "
         "chk(e=%llu fsr=%llu fn=%llu mid=%llu eval=%llu irq=%llu) "
         "ci(unit=%llu supp=%llu none=%llu sr=%llu deliv=%llu enter=%llu) idle_skip(n=%llu "
         "cyc=%llu) hz(n=%llu cyc=%llu)\n",
         probe.number, cpu.pc, cpu.gpr[GPR_RA], psx_last_irq_check_pc(),
         psx_compiled_irq_resume_pc(), g_debug_current_func_addr, g_debug_last_store_pc,
         g_idle_skip_last_pc, overlay_loader_call_unit_depth(), g_psx_dispatch_depth,
-        psx_bios_hle_boot_turbo_active(), grown(&Totals::presented), grown(&Totals::skipped),
-        grown(&Totals::changes), probe.forced,
+        psx_bios_hle_boot_turbo_active(), fntrace_is_game_started(), grown(&Totals::presented),
+        grown(&Totals::skipped), grown(&Totals::changes), probe.forced,
         hw_present_rect_dirty(int(display.display_x), int(display.display_y), int(display.width),
                               display.height),
         display.width, display.height, display.display_x, display.display_y, display.blanked,
@@ -161,8 +171,9 @@ void print_frame(const CPUState& cpu, const Totals& now) {
         cdrom_savestate_cd_wait_active(), cdrom_savestate_boost_vblanks_remaining(), in_exception,
         (unsigned long long)holdoff_cycles, i_stat, i_mask, grown(&Totals::raised),
         grown(&Totals::delivered), grown(&Totals::acknowledged), psx_sched_current_tcb(&cpu),
-        grown(&Totals::interpreted_runs), grown(&Totals::interpreted), grown(&Totals::pumps), sr,
-        sr & 1, sr >> 10 & 1, cpu.cop0[COP0_CAUSE], grown(&Totals::cycles),
+        word_at_gp(cpu, 0x9F8), word_at_gp(cpu, 0xA48), grown(&Totals::interpreted_runs),
+        grown(&Totals::interpreted), grown(&Totals::pumps), grown(&Totals::stores), sr, sr & 1,
+        sr >> 10 & 1, cpu.cop0[COP0_CAUSE], grown(&Totals::cycles),
         double(grown(&Totals::host_us)) / 1000, check(0), check(1), check(2), check(3), check(4),
         check(5), overlay_check(0), overlay_check(1), overlay_check(2), overlay_check(3),
         overlay_check(4), overlay_check(5), grown(&Totals::idle_skips), grown(&Totals::idle_cycles),

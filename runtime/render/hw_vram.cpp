@@ -123,6 +123,7 @@ void hw_vram_flush_uploads_now() {
     hw.device->upload(uploads, count, hw.vram);
     const uint64_t sent = host_span_begin();
     hw.device->unpack(uploads, count);
+    const uint64_t drawn = host_span_begin();
     for (int i = 0; i < count; ++i) {
         const PixelRect& area = uploads[i];
         hw_record(HW_UPLOADED, area);
@@ -133,7 +134,8 @@ void hw_vram_flush_uploads_now() {
     ++counts.flushes;
     counts.rectangles += uint64_t(count);
     counts.transfer_us += sent - start;
-    counts.draw_us += host_span_begin() - sent;
+    counts.draw_us += drawn - sent;
+    counts.cpu_us += host_span_begin() - drawn;
 }
 
 void hw_vram_forget_uploads() {
