@@ -498,11 +498,13 @@ void write_without_thread(JsonBuffer& json, const GlDynresStats& stats, double a
     write_history(json, at);
     json.format(
         "\"steps\":%llu,\"deferred\":%llu,\"refused\":%llu,\"last_from\":%d,\"last_to\":%d,"
-        "\"last_ms\":%.3f,\"last_interval_ms\":%.3f,\"last_prep_ms\":%.3f,\"last_rects_ms\":%.3f,"
-        "\"hr_reallocs\":%llu,\"step_cost_ms\":%.3f,",
+        "\"last_ms\":%.3f,\"last_interval_ms\":%.3f,\"last_prep_ms\":%.3f,\"last_seed_ms\":%.3f,"
+        "\"last_rects_ms\":%.3f,\"last_wide_ms\":%.3f,\"hr_reallocs\":%llu,\"wide_reallocs\":%llu,"
+        "\"step_cost_ms\":%.3f,",
         count(stats.steps), count(stats.deferred), count(stats.refused), stats.from, stats.to,
-        stats.total_ms, s.last_step.interval_ms, stats.drain_ms, stats.rescale_ms,
-        count(stats.reallocations), c.step_cost() * 1000);
+        stats.total_ms, s.last_step.interval_ms, stats.drain_ms, stats.make_ms, stats.rescale_ms,
+        stats.wide_ms, count(stats.reallocations), count(stats.wide_reallocations),
+        c.step_cost() * 1000);
     write_blocked(json, at);
 }
 

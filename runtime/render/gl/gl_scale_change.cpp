@@ -60,11 +60,13 @@ void rescale(const GlSurface& old, int old_scale) {
     gl_draw_whole(s.rescale);
 }
 
-// Where the card has no room for both pictures, the console's own pixels carry over.
-bool replace_picture(int scale) {
+// Where the card has no room for both pictures, the console's own pixels carry over. `made_at` is
+// when the new one was there.
+bool replace_picture(int scale, uint64_t* made_at) {
     GlCanvas old = gl_state.picture;
     const int old_scale = gl_state.scale;
     if (gl_make_picture(scale)) {
+        *made_at = SDL_GetPerformanceCounter();
         rescale(old.color, old_scale);
         gl_delete_canvas(old);
         return true;
@@ -73,6 +75,7 @@ bool replace_picture(int scale) {
     const bool made = gl_make_picture(scale);
     for (int smaller = old_scale; !made && !gl_make_picture(smaller) && smaller > 1; --smaller) {
     }
+    *made_at = SDL_GetPerformanceCounter();
     hw.device->unpack(&WHOLE_VRAM, 1);
     return made;
 }
@@ -93,9 +96,11 @@ bool change(int scale) {
     hw_vram_settle();
     hw_vram_pack();
     const uint64_t drained = SDL_GetPerformanceCounter();
-    const bool changed = replace_picture(scale);
+    uint64_t made = 0, made_wide = 0;
+    const bool changed = replace_picture(scale, &made);
+    const uint64_t rescaled = SDL_GetPerformanceCounter();
     hw.scale = gl_state.scale;
-    if (!gl_rescale_wide_surfaces(old_scale)) {
+    if (!gl_rescale_wide_surfaces(old_scale, &made_wide)) {
         hw_wide_forget();
     }
     gl_scale_changed();
@@ -106,6 +111,7 @@ bool change(int scale) {
 
     const std::lock_guard lock(mutex);
     stats.reallocations++;
+    stats.wide_reallocations += made_wide;
     if (!changed) {
         stats.refused++;
         std::printf(
@@ -119,11 +125,15 @@ bool change(int scale) {
     stats.to = scale;
     stats.total_ms = milliseconds(start, done);
     stats.drain_ms = milliseconds(start, drained);
-    stats.rescale_ms = milliseconds(drained, done);
+    stats.make_ms = milliseconds(drained, made);
+    stats.rescale_ms = milliseconds(made, rescaled);
+    stats.wide_ms = milliseconds(rescaled, done);
     if (s_timing.on()) {
         std::printf(
-            "tessarune: dynamic resolution %dx -> %dx in %.2f ms (drain %.2f, rescale %.2f)\n",
-            old_scale, scale, stats.total_ms, stats.drain_ms, stats.rescale_ms);
+            "tessarune: dynamic resolution %dx -> %dx in %.2f ms (drain %.2f, make %.2f, rescale "
+            "%.2f, wide %.2f)\n",
+            old_scale, scale, stats.total_ms, stats.drain_ms, stats.make_ms, stats.rescale_ms,
+            stats.wide_ms);
     }
     return true;
 }

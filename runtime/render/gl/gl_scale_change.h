@@ -20,9 +20,9 @@ int gl_renderer_step_internal_scale_now(int scale);  // in turn with what is dra
 
 typedef struct GlDynresStats {
     int32_t level, ceiling, pending;
-    uint64_t steps, deferred, refused, reallocations;
+    uint64_t steps, deferred, refused, reallocations, wide_reallocations;
     int32_t from, to;
-    double total_ms, drain_ms, rescale_ms;  // of the last step
+    double total_ms, drain_ms, make_ms, rescale_ms, wide_ms;  // of the last step
 } GlDynresStats;
 void gl_renderer_dynres_stats(GlDynresStats* stats);
 

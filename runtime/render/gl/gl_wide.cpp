@@ -61,8 +61,8 @@ void gl_drop_wide_surface(int surface) {
     drop(at(surface));
 }
 
-bool gl_rescale_wide_surfaces(int old_scale) {
-    bool made = true;
+bool gl_rescale_wide_surfaces(int old_scale, uint64_t* made) {
+    bool all = true;
     for (int surface = 1; surface <= int(surfaces.size()); ++surface) {
         WideSurface old = at(surface);
         const GlSurface& color = old.canvas.color;
@@ -73,12 +73,13 @@ bool gl_rescale_wide_surfaces(int old_scale) {
         if (gl_make_wide_surface(surface, color.width / old_scale)) {
             const GlSurface& fresh = at(surface).canvas.color;
             gl_blit(color, gl_whole(color), fresh, gl_whole(fresh));
+            ++*made;
         } else {
-            made = false;
+            all = false;
         }
         drop(old);
     }
-    return made;
+    return all;
 }
 
 const GlSurface& gl_wide_surface(int surface) {

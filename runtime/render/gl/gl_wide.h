@@ -16,8 +16,9 @@ HwReplacement gl_wide_surface_image(int surface, const PixelRect& area);
 // Of the picture, too.
 bool gl_read_surface(int surface, const PixelRect& area, uint32_t* out, int stride);
 
-// After a change of gl_state.scale. False: the card has no room for them.
-bool gl_rescale_wide_surfaces(int old_scale);
+// After a change of gl_state.scale. False: the card has no room for them all; `made` counts those
+// that have a new one.
+bool gl_rescale_wide_surfaces(int old_scale, uint64_t* made);
 
 const GlSurface& gl_wide_surface(int surface);
 GLuint gl_wide_depth_stencil(int surface);
