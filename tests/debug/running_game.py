@@ -5,6 +5,7 @@ so it runs as fast as it can, in a folder of its own that also holds its memory 
 it runs as players see it.
 """
 
+import os
 import pathlib
 import socket
 import subprocess
@@ -49,10 +50,12 @@ class RunningGame(ask.Game):
         self.temporary.cleanup()
 
     def start(self):
+        # Without a sound device nothing would be heard.
+        environment = {"SDL_AUDIODRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy", **os.environ}
         with open(self.folder / "log", "a") as log:
             self.process = subprocess.Popen(
                 [self.folder / "game", *self.options], executable=self.program, cwd=self.folder, stdout=log,
-                stderr=subprocess.STDOUT)
+                stderr=subprocess.STDOUT, env=environment)
         self.wait_until(self.answers)
 
     def answers(self):

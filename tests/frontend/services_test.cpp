@@ -6,12 +6,16 @@
 #include <filesystem>
 #include <thread>
 
+#include "core/console_fixture.h"
+#include "core/memory/memory_bus.h"
 #include "frontend/disc_tray.h"
 #include "frontend/host_output.h"
 #include "frontend/host_services.h"
+#include "frontend/load_and_movie_skip.h"
 #include "frontend/menus/osd.h"
 #include "frontend/mod_settings.h"
 #include "frontend/picture/video_settings.h"
+#include "gpu/mdec.h"
 #include "mods/mod_changes.h"
 #include "settings/settings.h"
 #include "settings/settings_files.h"
@@ -90,6 +94,26 @@ TEST(CommandLine, QuotesWhatWouldFallApart) {
     char cut[4];
     EXPECT_EQ(psx_win_cmdline_quote("a b", cut, sizeof cut), 5u);
     EXPECT_STREQ(cut, "\"a ");
+}
+
+class SkippedFilms : public ConsoleTest {};
+
+TEST_F(SkippedFilms, EndAfterAsManyPicturesAsTheGameWants) {
+    constexpr uint32_t TOTALS = 0x80010000, MOVIE = 0x80020000, MDEC = 0x1F801820;
+    auto& video = g_settings.video;
+    video.auto_skip_fmv = video.fmv_skip_no_xa = true;
+    video.fmv_skip_total_table = int32_t(TOTALS);
+    video.fmv_skip_movie_id = int32_t(MOVIE);
+    psx_write_byte(MOVIE, 2);
+    for (const int wanted : {0, 7}) {
+        video.fmv_skip_end_total = wanted;
+        for (const uint32_t word : {0x30000001u, 0xFE00FE00u}) {
+            mdec_write(MDEC, word);
+        }
+        EXPECT_TRUE(skip_film());
+        EXPECT_EQ(psx_read_half(TOTALS + 4), wanted ? wanted : 3);
+    }
+    g_settings = {};
 }
 
 TEST(DiscTray, KeepsARecordOfEveryAttempt) {
