@@ -6,6 +6,7 @@
 
 #include "support/bytes.h"
 #include "support/temporary_folder.h"
+#include "support/test_data.h"
 
 using namespace TessaruneV4;
 using testing::ElementsAre;
@@ -197,7 +198,7 @@ TEST_F(GameToml, HashesWhatChangesGeneratedCode) {
 }
 
 TEST_F(GameToml, HasACounterpartForBiosImages) {
-    const auto own = std::filesystem::path(AZUZIRA_TEST_DATA) / "../../bios/openbios.toml";
+    const auto own = std::filesystem::path(TEST_DATA) / "../../bios/openbios.toml";
     const BiosBuildConfig config = load_bios_config(own);
     EXPECT_EQ(config.program.id, "OPENBIOS");
     EXPECT_TRUE(config.program.redistributable);

@@ -8,6 +8,7 @@
 #include "cdrom/disc_identity.h"
 #include "cdrom/disc_path.h"
 #include "support/checksums.h"
+#include "support/test_data.h"
 #include "test_disc.h"
 
 namespace {
@@ -16,7 +17,7 @@ namespace fs = std::filesystem;
 using PS1::ISOReader;
 
 // The test disc as the reference tool for CHD files packs it.
-const fs::path PACKED_DISC = fs::path(AZUZIRA_TEST_DATA) / "test_disc.chd";
+const fs::path PACKED_DISC = fs::path(TEST_DATA) / "test_disc.chd";
 constexpr uint32_t RAW_SECTORS_CRC = 0x4E13407E;
 
 Bytes packed_disc() {

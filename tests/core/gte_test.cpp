@@ -10,6 +10,7 @@
 #include "core/cpu/gte_projection.h"
 #include "core/cpu/gte_watch.h"
 #include "enhance/projection.h"
+#include "support/test_data.h"
 
 namespace {
 
@@ -27,7 +28,7 @@ uint32_t read(const CPUState& cpu, uint32_t i) {
 }
 
 TEST(Gte, AnswersLikeTheConsole) {
-    std::ifstream file(AZUZIRA_TEST_DATA "/gte-console-results.csv");
+    std::ifstream file(std::string(TEST_DATA) + "/gte-console-results.csv");
     ASSERT_TRUE(file);
     std::string line;
     int rows = 0;

@@ -4,6 +4,7 @@
 
 #include "mods/manifest_reader.h"
 #include "mods/package_fixture.h"
+#include "support/test_data.h"
 
 using namespace TessaruneV4;
 
@@ -243,8 +244,7 @@ TEST(Manifest, KeepsWhatItDeclares) {
     EXPECT_EQ(package.options[0].feature, "legacy");
 }
 
-const std::filesystem::path BUNDLED =
-    std::filesystem::path(AZUZIRA_TEST_DATA) / "../../mods/bundled";
+const std::filesystem::path BUNDLED = std::filesystem::path(TEST_DATA) / "../../mods/bundled";
 
 TEST(Manifest, HasAPageThatTellsEveryKey) {
     std::string table, page, section;

@@ -1,0 +1,3 @@
+#include "support/test_data.h"
+
+const char* const TEST_DATA = AZUZIRA_TEST_DATA;
