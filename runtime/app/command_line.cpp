@@ -123,6 +123,10 @@ const Option* find_option(std::string_view name) {
     return found == std::end(OPTIONS) ? nullptr : found;
 }
 
+bool lacks_value(const LaunchState& launch, int index) {
+    return index + 1 == launch.argc || find_option(launch.argv[index + 1]);
+}
+
 // Says what may have been meant. `index` moves over the value that it would have taken, which is
 // nothing else either.
 void skip_unknown_option(const LaunchState& launch, int& index) {
@@ -179,7 +183,7 @@ std::optional<int> read_command_line(LaunchState& launch) {
                              : read_bare_argument(launch, argument);
         } else if (option->kind == Option::SWITCH) {
             option->take(launch, nullptr);
-        } else if (index + 1 == launch.argc || find_option(launch.argv[index + 1])) {
+        } else if (lacks_value(launch, index)) {
             std::fprintf(stderr, "tessarune: %s needs a value\n", argument);
         } else {
             const std::string value = option->kind == Option::PATH
@@ -208,6 +212,27 @@ std::optional<int> read_command_line(LaunchState& launch) {
     g_settings_sources.environment = TessaruneV4::read_setting_variables();
     settings_compute();
     return std::nullopt;
+}
+
+std::vector<char*> arguments_for_next_start(const LaunchState& launch) {
+    std::vector<char*> arguments = {launch.argv[0]};
+    for (int index = 1; index < launch.argc; ++index) {
+        const int first = index;
+        const std::string_view argument = launch.argv[index];
+        const Option* option = find_option(argument);
+        if (option && option->kind != Option::SWITCH && !lacks_value(launch, index)) {
+            option->kind == Option::PATH ? void(read_path_argument(launch, index)) : void(++index);
+        }
+        const bool names_bios = argument == "--bios" || !argument.starts_with('-');
+        const bool outdated =
+            argument == "--disc" || argument == "--launcher" || argument == "--no-launcher" ||
+            (names_bios && !launch.options.bios_chosen) ||
+            (argument == "--renderer" && !g_settings_sources.command_line.video.renderer);
+        if (!outdated) {
+            arguments.insert(arguments.end(), launch.argv + first, launch.argv + index + 1);
+        }
+    }
+    return arguments;
 }
 
 std::optional<int> run_mod_plugin_audit(LaunchState& launch) {

@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "app/launch_state.h"
 
@@ -14,6 +15,10 @@ std::optional<int> read_command_line(LaunchState& launch);
 // arguments that names something together is the path; without any, it is the next argument alone.
 // `index` moves to the last one taken.
 std::string read_path_argument(const LaunchState& launch, int& index);
+
+// What the program is to be started with again, but for its disc and whether the launcher opens:
+// without options in whose place the player has chosen something else since.
+std::vector<char*> arguments_for_next_start(const LaunchState& launch);
 
 // --audit-mod-plugins, which ends the program with its verdict.
 std::optional<int> run_mod_plugin_audit(LaunchState& launch);

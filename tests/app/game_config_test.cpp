@@ -133,6 +133,7 @@ aspect_ratio = "16:9"
 supersample = 1.5
 [controller]
 p1_mode = "analog"
+p1_device = ""
 multitap_port = 2
 [quorble_timing]
 mode = "stock"
@@ -150,6 +151,7 @@ extra_late = 3
     EXPECT_EQ(settings.video.supersample, 1500);
     EXPECT_EQ(settings.controller.p1_mode, PAD_MODE_ANALOG);
     EXPECT_EQ(settings.controller.p2_mode, PAD_MODE_DIGITAL);  // the game's own pads
+    EXPECT_EQ(settings.controller.p1_device, "keyboard");      // an empty text says nothing
     EXPECT_EQ(settings.controller.multitap_port, 2);
     EXPECT_EQ(settings.quorble_timing.extra_late, 3);
     EXPECT_EQ(settings.audio.buffer_ms, 180);

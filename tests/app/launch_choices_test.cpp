@@ -68,6 +68,22 @@ TEST_F(Launch, JoinsPathsThatTheShellSplit) {
     EXPECT_EQ(CommandLine({"game", "--disc"}).launch->options.disc, "");
 }
 
+TEST_F(Launch, TheNextStartForgetsWhatWasReplaced) {
+    const std::string game = folder_.write("my game.toml", "");
+    CommandLine line({"game", "own.bin", "--renderer", "software", "--disc", "a.cue", "--game",
+                      folder_ / "my", "game.toml", "--launcher", "--hidden-window"});
+    const auto next = [&line] {
+        const std::vector<char*> arguments = arguments_for_next_start(*line.launch);
+        return std::vector<std::string>(arguments.begin(), arguments.end());
+    };
+    EXPECT_THAT(next(), testing::ElementsAre("game", "own.bin", "--renderer", "software", "--game",
+                                             folder_ / "my", "game.toml", "--hidden-window"));
+    line.launch->options.bios_chosen = false;  // the launcher has another one
+    g_settings_sources.command_line.video.renderer.reset();
+    EXPECT_THAT(next(), testing::ElementsAre("game", "--game", folder_ / "my", "game.toml",
+                                             "--hidden-window"));
+}
+
 TEST_F(Launch, TheLogHasWhatPlayersAreTold) {
     const fs::path log = folder_ / "log.txt";
     const auto start = [&log] {

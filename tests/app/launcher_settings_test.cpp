@@ -111,6 +111,21 @@ TessaruneV4::SettingValue another_value(const TessaruneV4::Setting& setting) {
     return usual;
 }
 
+TEST(LauncherSettings, LockedPadsStayAsTheGameWantsThem) {
+    Console console;
+    auto& game = g_settings_sources.game.controller;
+    SettingsLayer settings;
+    settings.controller.p2_mode = PAD_MODE_ANALOG;
+    settings.controller.p1_device = "none";
+    game.lock_mode = true;
+    put_settings_in_force(settings, console.launch);
+    EXPECT_EQ(g_settings.controller.p2_mode, PAD_MODE_DIGITAL);
+    EXPECT_EQ(g_settings.controller.p1_device, "none");
+    game.lock_device = true;
+    put_settings_in_force(settings, console.launch);
+    EXPECT_EQ(g_settings.controller.p1_device, game.p1_device);
+}
+
 TEST(LauncherSettings, WhatAFileSaysOutlivesAVisitToTheLauncher) {
     Console console;
     LaunchState& launch = console.launch;

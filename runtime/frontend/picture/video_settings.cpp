@@ -243,6 +243,9 @@ uint32_t psx_video_apply_live(const PsxHostVideoSettings* wanted) {
         settings_compute();
         gr_renderer().follow_settings();
     }
+    if (wanted->renderer != now.renderer) {
+        g_settings_sources.command_line.video.renderer.reset();  // for the next start
+    }
     // What waits for a relaunch is not in force yet, but may be taken back.
     static PsxHostVideoSettings last_wanted = now;
     const bool kept = change_settings_file([&](SettingsLayer& user) {
