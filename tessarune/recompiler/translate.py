@@ -97,7 +97,7 @@ class GameTranslation:
         game.toml holds for all of the player's."""
         return ([f"This disc lacks the file {overlay.file}, which game.toml names as an overlay"
                  for overlay, data in self.overlays if data is None]
-                + [f"No code of this disc holds what the patch {name} in game.toml replaces"
+                + [f'No code of this disc holds what the patch "{name}" in game.toml replaces'
                    for name in self.config.patches.unused()])
 
     def _overlay_units(self, called):

@@ -290,7 +290,7 @@ replacement = "0x00000000"
             news = mock.Mock()
             written = generate_game(open_disc(game.disc), GameConfig(game.config, folder), news, news.part)
         self.assertIn("SCUS_977.31_dispatch.c", written)
-        self.assertRegex(str(news.say.mock_calls), "(?s)lacks the file OTHER.BIN.*the patch other in game.toml")
+        self.assertRegex(str(news.say.mock_calls), '(?s)lacks the file OTHER.BIN.*the patch "other" in game.toml')
 
     def test_mistakes_in_files_are_told_with_their_lines(self):
         usual = (ROOT / "demo/game.toml").read_text()
