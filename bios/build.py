@@ -1,20 +1,18 @@
 #!/usr/bin/env python3
-"""Builds the console's own BIOS from bios/source.
+"""Builds the built-in BIOS from bios/source:
 
     bios/build.py [--output FOLDER]
 
-Writes into the folder, by default bios/:
+writes into the folder, by default bios/:
 
     openbios.bin        the image of 512 KiB that ships with the program
     openbios.functions  address and name of every function, from which the recompiler starts
+    openbios.sources    what `bios/build.py --check` knows the sources by that the image was made from
     openbios.elf        for debuggers
-    scph1001_twin.bin   the same code as a player's own BIOS: its last four bytes give it the CRC-32
-                        of a known model, and its description lets the runtime answer kernel calls.
-                        The launcher, which looks for such images, does not know this name
-    scph1001.toml       that description
-    scph5501.bin        the same as another known model, which nobody described
 
-Files are only touched when their content changes.
+All but the last are kept in the repository: a saved state belongs to the very image under which it was
+made, and another version of the compiler makes another image. This one is from GCC 12.2, as Debian 12
+has it.
 """
 
 import argparse
@@ -24,19 +22,16 @@ import re
 import struct
 import sys
 import tempfile
-import zlib
 
 HERE = pathlib.Path(__file__).resolve().parent
 sys.path.insert(0, str(HERE.parent / "tools"))
 from guest.toolchain import (  # noqa: E402
-    BuildError, compile_sources, function_list, read_symbols, run)
+    FLAGS as USUAL_FLAGS, LIBRARY, BuildError, compile_sources, function_list, read_symbols, run)
 
 FONT = HERE.parent / "runtime/support/font_8x8.inc"
 IMAGE_SIZE = 0x80000
 ROM_BASE = 0xBFC00000
 PT_LOAD = 1
-SCPH1001_CRC = 0x37157331
-SCPH5501_CRC = 0x8D8CB7E4
 FLAGS = """
     -Os -fno-builtin -mlong-calls -fno-jump-tables -Wno-override-init -Wno-cast-function-type
 """.split()
@@ -71,41 +66,25 @@ def rom_image(elf):
     return bytes(image)
 
 
-def with_crc(image, wanted):
-    """The image with its last four bytes chosen so that its CRC-32 is `wanted`."""
-    table = []
-    for value in range(256):
-        for _ in range(8):
-            value = value >> 1 ^ (0xEDB88320 if value & 1 else 0)
-        table.append(value)
-    by_top_byte = {value >> 24: index for index, value in enumerate(table)}
-    register = wanted ^ 0xFFFFFFFF
-    for _ in range(4):  # backwards through four zero bytes
-        index = by_top_byte[register >> 24]
-        register = ((register ^ table[index]) << 8 & 0xFFFFFFFF) | index
-    before = zlib.crc32(image[:-4]) ^ 0xFFFFFFFF
-    return image[:-4] + (register ^ before).to_bytes(4, "little")
-
-
-def other_description(text, handler_return, image):
-    """openbios.toml for scph1001_twin.bin."""
-    digest = hashlib.sha256(image).hexdigest()
-    for old, new in (
-        ("OpenBIOS|OPENBIOS", "SCPH1001"),
-        (r"openbios\.bin", "scph1001_twin.bin"),
-        ("redistributable = true.*", f'redistributable = false\nsha256 = "{digest}"'),
-        (r"replaced_functions = .*", "replaced_functions = []"),  # those are OpenBIOS's alone
-        (r"(\[recompiler\.runtime_exports\])", rf'\1\ndeliver_event_ret = "0x{handler_return:08X}"'),
-    ):
-        text, count = re.subn(old, new, text)
-        if not count:
-            sys.exit(f"bios/build.py: openbios.toml lacks {old}")
-    return text
-
-
 def write(path, content):
     if not path.exists() or path.read_bytes() != content:
         path.write_bytes(content)
+
+
+def digest_of_sources():
+    """Comments and the layout of lines make no difference."""
+    texts = [wide_characters(), *(flag for flag in FLAGS + USUAL_FLAGS if not flag.startswith("-I"))]
+    for path in sorted([*(HERE / "source").iterdir(), LIBRARY / "kernel_records.h", LIBRARY / "ports.h"]):
+        texts.append(re.sub(r"//.*|/\*[^*]*\*/|(?<!\S)#(?=\s).*", "", path.read_text()))
+    return hashlib.sha256("".join("".join(texts).split()).encode()).hexdigest() + "\n"
+
+
+def check():
+    if digest_of_sources() != (HERE / "openbios.sources").read_text():
+        sys.exit("""bios/source is no longer what bios/openbios.bin was made from.
+
+With another image, players can't load any state that they saved with the built-in BIOS. If the change is
+worth that, or makes the same image, run bios/build.py with GCC 12.2 and commit what it writes.""")
 
 
 def build(output):
@@ -118,26 +97,23 @@ def build(output):
         # image.ld places the objects by their names.
         objects = compile_sources([*sources, font], folder, [*FLAGS, f"-I{HERE / 'source'}"])
         run("ld", "-EL", "-n", "-T", HERE / "source/image.ld", "-o", elf, *objects)
-        image = rom_image(elf)
-        symbols = read_symbols(elf)
+        image = output / "openbios.bin"
+        before = image.read_bytes() if image.exists() else b""
+        write(image, rom_image(elf))
+        write(output / "openbios.functions", function_list(read_symbols(elf)).encode())
+        write(output / "openbios.sources", digest_of_sources().encode())
         write(output / "openbios.elf", elf.read_bytes())
-    write(output / "openbios.bin", image)
-    write(output / "openbios.functions", function_list(symbols).encode())
-
-    other_image = with_crc(image, SCPH1001_CRC)
-    write(output / "scph1001_twin.bin", other_image)
-    write(output / "scph5501.bin", with_crc(image, SCPH5501_CRC))
-    (handler_return,) = [
-        symbol.address for symbol in symbols if symbol.name == "deliver_event_return"
-    ]
-    description = other_description((HERE / "openbios.toml").read_text(), handler_return, other_image)
-    write(output / "scph1001.toml", description.encode())
+    print("The image is as before" if image.read_bytes() == before else "This is another image")
 
 
 def main():
     parser = argparse.ArgumentParser(description="Builds the built-in BIOS.")
     parser.add_argument("--output", type=pathlib.Path, default=HERE)
-    output = parser.parse_args().output.resolve()
+    parser.add_argument("--check", action="store_true", help="only tell whether the image belongs to its sources")
+    options = parser.parse_args()
+    if options.check:
+        return check()
+    output = options.output.resolve()
     output.mkdir(parents=True, exist_ok=True)
     try:
         build(output)

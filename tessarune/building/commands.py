@@ -84,7 +84,6 @@ def parse(arguments):
 
 
 def run_make(options, job):
-    programs.make_bios(job)
     folder = BuildFolder(job, job.root / f"build-{options.preset}", options.preset)
     folder.begin()
     if options.targets != ["selftest"]:
@@ -104,7 +103,6 @@ def run_play(options, job):
     game = None if options.disc else demo_game(job.root)
     folder = BuildFolder(job, job.root / f"build-{options.preset}", options.preset)
     try:
-        programs.make_bios(job)
         folder.begin()
         if not options.disc:
             programs.make_demo_disc(job)
@@ -145,7 +143,6 @@ def run_generate(options, job):
     job.news.phase("disc", "Reading the disc…", 0.02)
     BuildFolder(job, job.root / "build-release").make_disc_reader()
     game = the_game(options, job)
-    programs.make_bios(job)
     programs.translate_bios(job, game.config, options.bios)
     translate(job, game)
     if options.gen_marker and not (job.root / "generated" / options.gen_marker).is_file():

@@ -32,12 +32,6 @@ def make_with_python(job, title, script, *arguments):
     job.run([sys.executable, job.root / script, *arguments])
 
 
-def make_bios(job):
-    job.once(job.root / "bios/openbios.bin",
-             job.digest("bios/build.py", "bios/openbios.toml", "bios/source", "tools/guest"),
-             lambda: make_with_python(job, "Making the built-in BIOS", "bios/build.py"))
-
-
 def make_demo_disc(job):
     job.once(job.root / DEMO_DISC, job.digest("demo", "tools/guest"),
              lambda: make_with_python(job, "Making the demonstration game and its disc", "demo/build.py",

@@ -5,7 +5,6 @@ import argparse
 import os
 import re
 import signal
-import subprocess
 import sys
 import time
 
@@ -85,7 +84,6 @@ def generate_game(image, config, progress, show):
 def generate_bios(root, config, retail_image, progress):
     """Translates the built-in BIOS, and the player's own beside it."""
     folder = os.path.dirname(os.path.join(root, config.bios_config))
-    make_built_in_bios(folder, progress)
     images = [(os.path.join(root, config.bios_config), None)]
     if retail_image:
         name = os.path.splitext(os.path.basename(retail_image))[0].upper()
@@ -99,14 +97,3 @@ def generate_bios(root, config, retail_image, progress):
         stems.append(stem)
     folder.write("builtin_registry.c", registry_unit(stems))
     folder.finish()
-
-
-def make_built_in_bios(folder, progress):
-    """A source tree comes without the image, but with all that it is made of."""
-    maker = os.path.join(folder, "build.py")
-    if os.path.isfile(os.path.join(folder, "openbios.bin")) or not os.path.isfile(maker):
-        return
-    progress.phase("bios", "Making the built-in BIOS…", 0.03)
-    result = subprocess.run([sys.executable, maker], capture_output=True, text=True)
-    if result.returncode != 0:
-        raise TranslationError(f"the built-in BIOS could not be made: {result.stderr.strip()}")

@@ -118,12 +118,12 @@ static bool read_beside_long_handler(void) {
 // The kernel changes the mask of interrupts for the program and for the cards, whose frames begin
 // and end in between.
 static bool read_beside_changed_mask(void) {
-    static uint8_t block[32 * FRAME];
+    static uint8_t block[64 * FRAME];
     int (*const enable_timer)(int) = (int (*)(int))get_b0_table()[0x04];
     const int file = open_file(NEW_NAME, OPEN_READ | OPEN_ASYNC);
     expect_answer(CLASS_CARD_FILES);
     EXPECT_EQUAL(read_file(file, block, sizeof block), 0);
-    for (int i = 0; i < 30000; i++) {
+    for (int i = 0; i < 60000; i++) {
         enable_timer(3);
     }
     EXPECT_EQUAL(answer(), SPEC_DONE);

@@ -1,0 +1,69 @@
+#!/usr/bin/env python3
+"""Makes images for the self-test that the program has no code for, from the built-in BIOS:
+
+    bios/scph5501.bin        its last four bytes give it the CRC-32 of a known model
+    bios/scph1001_twin.bin   the same for another model. The launcher, which looks for such images, doesn't know
+                             this name
+    bios/scph1001.toml       the description of that one: it lets the runtime answer kernel calls
+"""
+
+import hashlib
+import pathlib
+import re
+import zlib
+
+BIOS = pathlib.Path(__file__).resolve().parents[3] / "bios"
+SCPH1001_CRC = 0x37157331
+SCPH5501_CRC = 0x8D8CB7E4
+CALL = 0x0100F809  # jalr $t0
+
+
+def with_crc(image, wanted):
+    """The image with its last four bytes chosen so that its CRC-32 is `wanted`."""
+    table = []
+    for value in range(256):
+        for _ in range(8):
+            value = value >> 1 ^ (0xEDB88320 if value & 1 else 0)
+        table.append(value)
+    by_top_byte = {value >> 24: index for index, value in enumerate(table)}
+    register = wanted ^ 0xFFFFFFFF
+    for _ in range(4):  # backwards through four zero bytes
+        index = by_top_byte[register >> 24]
+        register = ((register ^ table[index]) << 8 & 0xFFFFFFFF) | index
+    before = zlib.crc32(image[:-4]) ^ 0xFFFFFFFF
+    return image[:-4] + (register ^ before).to_bytes(4, "little")
+
+
+def handler_return(image, description):
+    """Where handlers of events return to: behind the only call in deliver_event."""
+    functions = (BIOS / "openbios.functions").read_text()
+    start = int(re.search(r"(\w+) deliver_event$", functions, re.MULTILINE)[1], 16)
+    rom, ram = (int(re.search(rf'{key} = "(\w+)"', description)[1], 16) for key in ("rom_lo", "ram_lo"))
+    return image.index(CALL.to_bytes(4, "little"), start - ram + (rom & 0x7FFFF)) - (rom & 0x7FFFF) + ram + 8
+
+
+def other_description(text, image):
+    """openbios.toml for scph1001_twin.bin."""
+    digest = hashlib.sha256(image).hexdigest()
+    for old, new in (
+        ("OpenBIOS|OPENBIOS", "SCPH1001"),
+        (r"openbios\.bin", "scph1001_twin.bin"),
+        ("redistributable = true.*", f'redistributable = false\nsha256 = "{digest}"'),
+        (r"replaced_functions = .*", "replaced_functions = []"),  # those are OpenBIOS's alone
+        (r"(\[recompiler\.runtime_exports\])", rf'\1\ndeliver_event_ret = "0x{handler_return(image, text):08X}"'),
+    ):
+        text, count = re.subn(old, new, text)
+        assert count, f"openbios.toml lacks {old}"
+    return text
+
+
+def main():
+    image = (BIOS / "openbios.bin").read_bytes()
+    twin = with_crc(image, SCPH1001_CRC)
+    (BIOS / "scph1001_twin.bin").write_bytes(twin)
+    (BIOS / "scph5501.bin").write_bytes(with_crc(image, SCPH5501_CRC))
+    (BIOS / "scph1001.toml").write_text(other_description((BIOS / "openbios.toml").read_text(), twin))
+
+
+if __name__ == "__main__":
+    main()
