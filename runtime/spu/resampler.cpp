@@ -70,7 +70,9 @@ void steer(Resampler* r, uint32_t count) {
     const ResamplerConfig& c = r->config;
     const double ms = std::clamp(count * 1000.0 / c.output_rate, 0.1, 100.0);
     const double off_target = r->stats.fill_ms - c.target_fill_ms;
-    const double error = std::abs(off_target) < c.dead_band_ms ? 0 : off_target / c.target_fill_ms;
+    const bool on_target =
+        std::abs(off_target) < c.dead_band_ms || (off_target > 0 && r->keeps_late);
+    const double error = on_target ? 0 : off_target / c.target_fill_ms;
     r->filtered_error += (error - r->filtered_error) * ms / (ms + c.error_filter_ms);
 
     const double max = c.max_correction;

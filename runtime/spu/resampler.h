@@ -40,6 +40,7 @@ struct Resampler {
     uint32_t dry_frames;  // that were missing since the ring was last half full
     bool paused;
     bool drops_late;  // at the next pull, whose fill is the one to be on target
+    bool keeps_late;  // what is above the target will be needed
     float gain;       // ramps where the sound begins and ends
     float last[2];
     bool spliced;     // the next frame does not follow the last one

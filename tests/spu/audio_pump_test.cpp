@@ -170,6 +170,20 @@ TEST_F(AudioPump, SoundIsOnTimeSoonAfterAHitch) {
     }
     EXPECT_EQ(sdl_audio_buf.stats.overflow_frames, left_out);
 
+    // The same where a display hitches several times a second: it falls silent once.
+    for (const int calm_frames : {48, 21, 6}) {
+        play_frames(600, true, 0);
+        uint64_t silent = 0;
+        for (int hitch = 0; hitch < 12; ++hitch) {
+            rab_pull(&sdl_audio_buf, of_eight_frames.data(), 8 * 735);
+            play_frames(7, false, 3);
+            play_frames(1, false, 0);
+            play_frames(calm_frames, true, 0);
+            silent = hitch == 1 ? sdl_audio_buf.stats.underrun_frames : silent;
+        }
+        EXPECT_EQ(sdl_audio_buf.stats.underrun_frames, silent) << calm_frames;
+    }
+
     // Where the sound leads the pace, nothing is left out for long, either.
     psx_audio_sync_set_enabled(1);
     std::vector<int16_t> silence(2 * 44100);
