@@ -27,6 +27,7 @@ struct {
 struct {
     GlSurface frames[2], mixed;
     int newest = 0, known = 0;
+    int displayed_x = 0, displayed_y = 0;  // what the game showed last
     FrameInterpolationSchedule schedule = {};
     FrameFlipTracker flips = {};
     uint64_t presents = 0, captures = 0, duplicates = 0;
@@ -226,7 +227,11 @@ bool gl_show_between(const GlSurface& frame, const PixelRect& displayed, bool is
     if (last.width != frame.width || last.height != frame.height) {
         restart();
     }
-    const bool taken = state.known == 0 || is_new || !settings.follows_flips;
+    const bool taken =
+        frame_flip_is_new_frame(!settings.follows_flips, state.known == 0, is_new, displayed.x0,
+                                displayed.y0, state.displayed_x, state.displayed_y);
+    state.displayed_x = displayed.x0;
+    state.displayed_y = displayed.y0;
     double from = 0, to = 1;
     if (settings.follows_flips) {
         frame_flip_tracker_vblank(&state.flips, taken, &from, &to);
