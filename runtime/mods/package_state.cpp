@@ -42,8 +42,9 @@ std::string write_state(const ModPackageManager& manager) {
         if (!selection.version.empty()) {
             out << "version = " << toml_quoted(selection.version) << "\n";
         }
+        // A package that cannot be found now may be there again.
         const ModPackageRef package = manager.selected_package(id);
-        if (package && package->is_legacy()) {
+        if (package ? package->is_legacy() : selection.enabled || !selection.values.empty()) {
             out << "enabled = " << text_of(selection.enabled) << "\n";
             write_table(out, "[package.values]", selection.values);
         }

@@ -8,7 +8,9 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstring>
+#include <thread>
 
 namespace {
 
@@ -116,7 +118,6 @@ thread_local const FileChange* s_innermost_change;
 }  // namespace
 
 FileChange::FileChange(const std::filesystem::path& file) : outer_(s_innermost_change) {
-    constexpr useconds_t PAUSE = 250, LONGEST = 1'000'000;
     s_innermost_change = this;
     const std::filesystem::path folder = target_of(file).parent_path();
     fd_ = open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -131,10 +132,10 @@ FileChange::FileChange(const std::filesystem::path& file) : outer_(s_innermost_c
             return;  // it holds the lock already, or has waited for it in vain
         }
     }
-    for (useconds_t waited = 0; waited < LONGEST && flock(fd_, LOCK_EX | LOCK_NB) != 0 &&
-                                (errno == EWOULDBLOCK || errno == EINTR);
-         waited += PAUSE) {
-        usleep(PAUSE);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    while (flock(fd_, LOCK_EX | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EINTR) &&
+           std::chrono::steady_clock::now() < end) {
+        std::this_thread::sleep_for(std::chrono::microseconds(250));
     }
 }
 

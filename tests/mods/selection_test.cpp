@@ -131,6 +131,10 @@ TEST(Selection, KeepsWhatAnotherProgramChoseMeanwhile) {
     ASSERT_TRUE(other.set_feature_option("a", "f", "m", "8", &error)) << error;
     ASSERT_TRUE(other.set_feature_enabled("b", "f", true, &error)) << error;
     ASSERT_TRUE(other.save_state(&error)) << error;
+    mods.add("new", ANY, "1.0.0", "installed", 1);  // they don't know of it
+    ModPackageManager third = mods.open();
+    ASSERT_TRUE(third.set_enabled("new", true, &error)) << error;
+    ASSERT_TRUE(third.save_state(&error)) << error;
     ASSERT_TRUE(one.set_feature_enabled("a", "g", false, &error)) << error;
     ASSERT_TRUE(one.save_state(&error)) << error;
 
@@ -140,6 +144,7 @@ TEST(Selection, KeepsWhatAnotherProgramChoseMeanwhile) {
         EXPECT_FALSE(manager.feature_enabled("a", "g"));
         EXPECT_TRUE(manager.feature_enabled("b", "f"));
     }
+    EXPECT_TRUE(mods.open().feature_enabled("new", "legacy"));
 }
 
 TEST(Selection, IsPutAsideWhenItCannotBeRead) {

@@ -135,6 +135,12 @@ TEST_F(Files, ChangesOfTwoProgramsFollowEachOther) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 1);
 }
 
+TEST_F(Files, AProgramThatStandsStillKeepsNoOtherFromSaving) {
+    const FileChange stopped(folder / "card");
+    auto other = std::async(std::launch::async, [this] { return replace_file(folder / "b", "x"); });
+    EXPECT_TRUE(other.get());
+}
+
 TEST(SnapshotCursor, OneListOfFieldsCountsWritesAndReads) {
     struct Device {
         uint8_t small = 0;
