@@ -14,7 +14,7 @@ from .trial import TrialOptions
 
 class OverlayConfig:
     """Code that the game loads from the disc while it runs. A [[recompiler.overlay]] table names one
-    file, or `files` that take turns at the same place."""
+    file, or `files` that take turns at the same place. Discs without the file do without."""
 
     def __init__(self, table, file):
         self.file = file
