@@ -57,7 +57,7 @@ struct LaunchState {
 
     // What the player chose.
     std::filesystem::path settings_path;
-    std::array<int, 2> chosen_gamepad = {};  // number of the one that a player picked; 0: any
+    std::array<uint32_t, 2> gamepad = {};  // SDL's number of a chosen one that is there; else 0
 
     struct {
         std::filesystem::path folder;

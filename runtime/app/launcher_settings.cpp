@@ -93,7 +93,7 @@ BrannicLauncherCSettings settings_for_launcher(const LaunchState& launch,
         record.skip_launcher = -1;
     }
 
-    for (size_t player = 0; player < launch.chosen_gamepad.size(); ++player) {
+    for (size_t player = 0; player < launch.gamepad.size(); ++player) {
         const auto choice = player_settings(g_settings, player);
         const InputDevice device = input_device(choice.device);
         record.player_source[player] = device.kind;
@@ -142,7 +142,7 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen,
         video.window_width = chosen.window_width;
     }
 
-    for (size_t player = 0; player < launch.chosen_gamepad.size(); ++player) {
+    for (size_t player = 0; player < launch.gamepad.size(); ++player) {
         take_player(chosen, shown, player, settings);
     }
     if (chosen.multitap != shown.multitap) {

@@ -334,9 +334,9 @@ struct Choices {
                 cards[slot]->reset();
             }
         }
-        for (size_t player = 0; player < run.chosen_gamepad.size(); ++player) {
-            const bool gamepad = now.player_source[player] == LAUNCHER_SOURCE_GAMEPAD;
-            run.chosen_gamepad[player] = gamepad ? now.pad_id[player] : 0;
+        for (size_t player = 0; player < run.gamepad.size(); ++player) {
+            const bool chosen = now.pad_guid[player][0] && now.pad_id[player] > 0;
+            run.gamepad[player] = chosen ? uint32_t(now.pad_id[player] - 1) : 0;
         }
     }
 };

@@ -59,9 +59,9 @@ void choose_device(const LaunchState& launch, size_t port) {
     player.kind = device.kind;
     player.pad_mode = choice.mode;
     player.deadzone = choice.deadzone;
-    player.preferred_instance = launch.chosen_gamepad[port] - 1;
-    copy_text(player.guid, device.guid);
+    player.guid = device.guid;
     player.number = device.number;
+    player.last.id = launch.gamepad[port];
 }
 
 void plug_pads_in(const LaunchState& launch) {

@@ -189,7 +189,7 @@ bool handle_common_event(const SDL_Event& event) {
             return true;
         case SDL_EVENT_GAMEPAD_REMOVED:
             for (const PlayerInput& player : g_players) {
-                if (player.gamepad && uint32_t(player.instance) == event.gdevice.which) {
+                if (player.gamepad && player.open.id == event.gdevice.which) {
                     std::for_each(std::begin(g_players), std::end(g_players), close_player);
                     refresh_player_devices();
                     break;
@@ -273,8 +273,8 @@ void recover_lost_gamepads() {
         }
         if (player.gamepad && !SDL_GamepadConnected(player.gamepad)) {
             std::fprintf(stderr,
-                         "tessarune input: detached controller slot=%d instance=%d; recovering\n",
-                         port + 1, player.instance);
+                         "tessarune input: detached controller slot=%d instance=%u; recovering\n",
+                         port + 1, player.open.id);
             refresh_player_devices();
         } else if (!player.gamepad && SDL_GetTicks() - scanned_at >= RESCAN_MS) {
             scanned_at = SDL_GetTicks();

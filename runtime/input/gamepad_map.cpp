@@ -122,7 +122,7 @@ void psx_input_set_deadzone(int deadzone) {
 }
 
 const GamepadMap& controller_map_for(const PlayerInput& player) {
-    const auto own = s.by_guid.find(ascii_lower(player.guid));
+    const auto own = s.by_guid.find(player.open.guid);
     return own == s.by_guid.end() ? s.common : own->second;
 }
 

@@ -3,6 +3,7 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -14,7 +15,6 @@
 #include "mods/mod_changes.h"
 #include "netplay/netplay.h"
 #include "support/ascii.h"
-#include "support/c_results.h"
 
 PlayerInput g_players[2];
 
@@ -26,23 +26,8 @@ std::string guid_text(SDL_GUID guid) {
     return text;
 }
 
-// The chosen gamepad is gone, or the port is not for it any more.
-bool must_close(const PlayerInput& player) {
-    if (!player.gamepad) {
-        return false;
-    }
-    const std::string guid = guid_text(SDL_GetJoystickGUID(SDL_GetGamepadJoystick(player.gamepad)));
-    return player.kind != INPUT_GAMEPAD || !SDL_GamepadConnected(player.gamepad) ||
-           (*player.guid && guid != player.guid);
-}
-
-struct Plugged {
-    SDL_JoystickID id;
-    std::string guid;
-};
-
-std::vector<Plugged> plugged_in() {
-    std::vector<Plugged> all;
+std::vector<PluggedGamepad> plugged_in() {
+    std::vector<PluggedGamepad> all;
     int count = 0;
     SDL_JoystickID* const ids = SDL_GetGamepads(&count);
     for (int i = 0; i < count; ++i) {
@@ -52,60 +37,32 @@ std::vector<Plugged> plugged_in() {
     return all;
 }
 
-// The one of its model that the port's player chose, or else another of them. 0 when there is none
-// but for the one that is `taken`.
-SDL_JoystickID gamepad_of_model(const PlayerInput& player, const std::vector<Plugged>& all,
-                                SDL_JoystickID taken) {
-    SDL_JoystickID chosen = 0;
-    int number = 0;
-    for (const Plugged& gamepad : all) {
-        if (gamepad.guid == player.guid) {
-            ++number;
-            if (gamepad.id != taken && (!chosen || number == player.number)) {
-                chosen = gamepad.id;
-            }
-        }
-    }
-    return chosen;
+using PortGamepads = std::array<PluggedGamepad, std::size(g_players)>;
+
+PortGamepads gamepads_for_ports() {
+    std::array<GamepadWish, std::size(g_players)> wishes;
+    std::ranges::transform(g_players, wishes.begin(), [](const PlayerInput& player) {
+        return GamepadWish{player.kind == INPUT_GAMEPAD, player.guid, player.number, player.last};
+    });
+    const std::vector<PluggedGamepad> plugged = plugged_in();
+    PortGamepads gamepads;
+    std::ranges::transform(choose_gamepads(wishes, plugged), gamepads.begin(), [&](int place) {
+        return place < 0 ? PluggedGamepad() : plugged[size_t(place)];
+    });
+    return gamepads;
 }
 
-// The port's last gamepad comes first, then the one that its player chose, then any. What the other
-// port has, had last or waits for is left to it. 0 when there is none.
-SDL_JoystickID choose_gamepad(const PlayerInput& player, const PlayerInput& other) {
-    const std::vector<Plugged> all = plugged_in();
-    const auto last_of = [&all](const PlayerInput& port) -> SDL_JoystickID {
-        const auto found = std::ranges::find_if(all, [&port](const Plugged& gamepad) {
-            return port.kind == INPUT_GAMEPAD && int32_t(gamepad.id) == port.preferred_instance &&
-                   (!*port.guid || gamepad.guid == port.guid);
-        });
-        return found == all.end() ? 0 : found->id;
-    };
-    const SDL_JoystickID open = other.gamepad ? SDL_JoystickID(other.instance) : 0;
-    const SDL_JoystickID last = last_of(player), theirs = open ? open : last_of(other);
-    if (last && last != open) {
-        return last;
-    }
-    if (const SDL_JoystickID chosen = gamepad_of_model(player, all, theirs)) {
-        return chosen;
-    }
-    const bool waits = other.kind == INPUT_GAMEPAD && !theirs;
-    const SDL_JoystickID awaited = waits ? gamepad_of_model(other, all, 0) : theirs;
-    const auto free = std::ranges::find_if(
-        all, [awaited](const Plugged& gamepad) { return gamepad.id != awaited; });
-    return free == all.end() ? 0 : free->id;
-}
-
-void open_gamepad(PlayerInput& player, int number, SDL_JoystickID id) {
-    player.gamepad = id ? SDL_OpenGamepad(id) : nullptr;
+void open_gamepad(PlayerInput& player, int number, const PluggedGamepad& gamepad) {
+    player.gamepad = SDL_OpenGamepad(gamepad.id);
     if (!player.gamepad) {
         return;
     }
-    player.instance = player.preferred_instance = int32_t(id);
-    copy_text(player.guid, guid_text(SDL_GetGamepadGUIDForID(id)));
+    player.open = gamepad;
+    player.last = player.guid == gamepad.guid ? gamepad : player.last;
     const char* name = SDL_GetGamepadName(player.gamepad);
     player.wheel = psx_controller_name_is_wheel(name);
-    std::printf("tessarune runtime: opened controller for slot %d (instance %d): %s\n", number,
-                player.instance, name ? name : "(unnamed)");
+    std::printf("tessarune runtime: opened controller for slot %d (instance %u): %s\n", number,
+                gamepad.id, name ? name : "(unnamed)");
     if (player.wheel) {
         std::printf(
             "tessarune runtime: steering wheel detected for slot %d; using JogCon SIO input\n",
@@ -132,13 +89,16 @@ void announce(const PlayerInput& player, int port) {
 
 void refresh_player_devices() {
     psx_local_mouse_reset();
+    const PortGamepads gamepads = gamepads_for_ports();
+    for (size_t port = 0; port < gamepads.size(); ++port) {
+        if (g_players[port].gamepad && g_players[port].open.id != gamepads[port].id) {
+            close_player(g_players[port]);
+        }
+    }
     for (int port = 0; port < 2; ++port) {
         PlayerInput& player = g_players[port];
-        if (must_close(player)) {
-            close_player(player);
-        }
-        if (player.kind == INPUT_GAMEPAD && !player.gamepad) {
-            open_gamepad(player, port + 1, choose_gamepad(player, g_players[1 - port]));
+        if (!player.gamepad && gamepads[size_t(port)].id) {
+            open_gamepad(player, port + 1, gamepads[size_t(port)]);
         }
         if (!psx_netplay_active()) {
             announce(player, port);
@@ -146,10 +106,16 @@ void refresh_player_devices() {
     }
 }
 
+void gamepad_was_used(uint32_t id) {
+    for (PlayerInput& player : g_players) {
+        if (player.gamepad && player.open.id == id) {
+            player.last = player.open;
+        }
+    }
+}
+
 bool gamepad_waits_for_port(int port) {
-    const PlayerInput& player = g_players[port];
-    return player.kind == INPUT_GAMEPAD && !player.gamepad &&
-           choose_gamepad(player, g_players[1 - port]) != 0;
+    return !g_players[port].gamepad && gamepads_for_ports()[size_t(port)].id;
 }
 
 void close_player(PlayerInput& player) {
@@ -159,7 +125,6 @@ void close_player(PlayerInput& player) {
         SDL_CloseGamepad(player.gamepad);
     }
     player.gamepad = nullptr;
-    player.instance = -1;
     player.wheel = false;
 }
 
@@ -173,7 +138,7 @@ bool psx_controller_name_is_wheel(const char* name) {
 }
 
 InputDevice input_device(const std::string& setting) {
-    const std::string name(trimmed(setting));
+    const std::string name = ascii_lower(trimmed(setting));  // as SDL writes GUIDs
     const auto is = [&name](const char* word) { return equal_ignoring_case(name, word); };
     if (name.empty() || is("none")) {
         return {};

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string>
 
+#include "input/gamepad_choice.h"
+
 struct SDL_Gamepad;
 struct SDL_Haptic;
 
@@ -19,13 +21,13 @@ struct JogconHaptic {
 
 struct PlayerInput {
     int kind = INPUT_NONE;
-    char guid[40] = "";  // of the gamepad; "": any
-    int number = 1;      // among those of its model
-    int pad_mode = 1;    // 1 analog, 2 digital and not to be reconfigured
-    int deadzone = -1;   // less than 0: the common one
+    std::string guid;   // of the gamepad that the player chose; empty: any
+    int number = 1;     // among those of its model
+    int pad_mode = 1;   // 1 analog, 2 digital and not to be reconfigured
+    int deadzone = -1;  // less than 0: the common one
     SDL_Gamepad* gamepad = nullptr;
-    int32_t instance = -1;            // SDL's number of the joystick
-    int32_t preferred_instance = -1;  // the one that the port had last
+    PluggedGamepad open;  // what SDL says of it
+    PluggedGamepad last;  // the one that stays with this player, see gamepad_was_used()
     bool wheel = false;
     JogconHaptic haptic;
 };
@@ -35,6 +37,10 @@ extern PlayerInput g_players[2];
 // Opens what was plugged in, gives up what is gone, and plugs the console's pads in anew: they
 // forget what the game has set up.
 void refresh_player_devices(void);
+
+// The player has pressed something on it, so it is theirs from now on. One that nobody has chosen
+// or touched goes to whoever loses their own.
+void gamepad_was_used(uint32_t id);
 
 // A port is without the gamepad that it wants, and there is one for it.
 bool gamepad_waits_for_port(int port);

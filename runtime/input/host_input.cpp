@@ -159,6 +159,7 @@ void host_input_note_event(const SDL_Event& event) {
                event.gbutton.button < GamepadState::BUTTONS_KNOWN) {
         if (SDL_Gamepad* gamepad = SDL_GetGamepadFromID(event.gbutton.which)) {
             seen(gamepad).presses.press(event.gbutton.button);
+            gamepad_was_used(event.gbutton.which);
             s.pressed_at = SDL_GetTicks();
         }
     }

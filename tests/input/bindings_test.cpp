@@ -182,7 +182,7 @@ TEST_F(BindingsTest, EveryGamepadMayHaveATableOfItsOwn) {
         "[controller]\ndeadzone = 40000\n");
     EXPECT_EQ(controller_map_for(player)[4], parse_sources("b"));
     EXPECT_THAT(controller_map_for(player)[5], ElementsAre());
-    snprintf(player.guid, sizeof player.guid, "00ff");
+    player.open.guid = "00ff";
     EXPECT_THAT(controller_map_for(player)[4], ElementsAre(UP));
     EXPECT_EQ(controller_map_for(player)[5], parse_sources("b"));  // as when its section came
     EXPECT_EQ(axis_threshold(-1), 32767);
@@ -204,7 +204,7 @@ TEST_F(BindingsTest, TheLauncherShowsTheButtonsThatTheGameUses) {
         "[controller]\nenabled = no\n",
     };
     PlayerInput player;
-    snprintf(player.guid, sizeof player.guid, "00ff");
+    player.open.guid = "00ff";
     for (const char* text : files) {
         folder.write("input.ini", text);
         load_input_config((folder / "program").c_str());

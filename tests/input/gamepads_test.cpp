@@ -19,7 +19,6 @@
 #include "input/serial_port.h"
 #include "input/virtual_pad.h"
 #include "mods/mod_changes.h"
-#include "support/c_results.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -58,6 +57,11 @@ class GamepadTest : public testing::Test {
         mod_controller_source_begin_frame();
         sample_pad_into_sio();
     }
+    static std::string guid_of(const VirtualPad& pad) {
+        char guid[40];
+        SDL_GUIDToString(SDL_GetGamepadGUIDForID(pad.id), guid, sizeof guid);
+        return guid;
+    }
     static uint16_t pressed(int port) { return uint16_t(~sio_get_pad_buttons_slot(port)); }
     static std::array<uint8_t, 4> sticks(int port) {
         std::array<uint8_t, 4> bytes;
@@ -70,12 +74,10 @@ class GamepadTest : public testing::Test {
 
 TEST_F(GamepadTest, EachPortFollowsItsPad) {
     VirtualPad first("Pad one", 1), second("Pad two", 2);
-    char guid[40];
-    SDL_GUIDToString(SDL_GetGamepadGUIDForID(second.id), guid, sizeof guid);
-    snprintf(g_players[0].guid, sizeof guid, "%s", guid);
+    g_players[0].guid = guid_of(second);
     refresh_player_devices();
-    EXPECT_EQ(g_players[0].instance, int32_t(second.id));
-    EXPECT_EQ(g_players[1].instance, int32_t(first.id));
+    EXPECT_EQ(g_players[0].open.id, second.id);
+    EXPECT_EQ(g_players[1].open.id, first.id);
     second.press(SDL_GAMEPAD_BUTTON_SOUTH);
     first.move(SDL_GAMEPAD_AXIS_LEFTX, 32767);
     sample();
@@ -92,48 +94,45 @@ TEST_F(GamepadTest, EachPortFollowsItsPad) {
     EXPECT_EQ(first.low, 200 * 257);
     EXPECT_EQ(second.low, 0);
 
+    SDL_Event press = {};
+    press.type = SDL_EVENT_GAMEPAD_BUTTON_DOWN;
+    press.gbutton.which = first.id;
+    host_input_note_event(press);
     second.unplug();
     refresh_player_devices();
     sample();
     EXPECT_EQ(g_players[0].gamepad, nullptr);
     EXPECT_EQ(pressed(0), 0);
-    EXPECT_FALSE(gamepad_waits_for_port(0));  // what is there plays on the other one
+    EXPECT_FALSE(gamepad_waits_for_port(0));  // somebody plays with the other one
     VirtualPad again("Pad two", 2);
     EXPECT_TRUE(gamepad_waits_for_port(0));
     refresh_player_devices();
     again.press(SDL_GAMEPAD_BUTTON_START);
     sample();
     EXPECT_EQ(pressed(0), 0x0008);
-    EXPECT_EQ(g_players[1].instance, int32_t(first.id));
+    EXPECT_EQ(g_players[1].open.id, first.id);
 }
 
-TEST_F(GamepadTest, TwoOfOneModelAreToldApartByTheirNumber) {
-    VirtualPad first("Pad"), second("Pad");
-    char guid[40];
-    SDL_GUIDToString(SDL_GetGamepadGUIDForID(first.id), guid, sizeof guid);
-    const InputDevice device = input_device(input_device_setting({INPUT_GAMEPAD, guid, 2}));
-    EXPECT_EQ(device.guid, guid);
-    for (const int port : {0, 1}) {  // the other one takes any
-        for (PlayerInput& player : g_players) {
-            close_player(player);
-            player = {};
-            player.kind = INPUT_GAMEPAD;
-        }
-        copy_text(g_players[port].guid, device.guid);
-        g_players[port].number = device.number;
-        refresh_player_devices();
-        EXPECT_EQ(g_players[port].instance, int32_t(second.id));
-        EXPECT_EQ(g_players[1 - port].instance, int32_t(first.id));
-    }
-}
-
-TEST_F(GamepadTest, OnePlayersGamepadIsNobodyElses) {
-    VirtualPad pad("Pad");
-    SDL_GUIDToString(SDL_GetGamepadGUIDForID(pad.id), g_players[1].guid, sizeof g_players[1].guid);
-    snprintf(g_players[0].guid, sizeof g_players[0].guid, "0300");  // it is not there
+TEST_F(GamepadTest, AChosenGamepadTakesItsPlaceBackFromItsStandIn) {
+    VirtualPad first("Pad"), second("Pad"), other("Other", 2);
+    const InputDevice device = {INPUT_GAMEPAD, guid_of(first), 2};
+    const InputDevice kept = input_device(input_device_setting(device));
+    g_players[0].guid = kept.guid;
+    g_players[0].number = kept.number;
+    g_players[1].kind = INPUT_KEYBOARD;
     refresh_player_devices();
-    EXPECT_EQ(g_players[0].gamepad, nullptr);
-    EXPECT_EQ(g_players[1].instance, int32_t(pad.id));
+    EXPECT_EQ(g_players[0].open.id, second.id);
+    first.unplug();
+    second.unplug();
+    refresh_player_devices();
+    EXPECT_EQ(g_players[0].open.id, other.id);
+    VirtualPad woken("Pad");
+    refresh_player_devices();
+    EXPECT_EQ(g_players[0].open.id, woken.id);
+    woken.unplug();
+    g_players[1].kind = INPUT_GAMEPAD;
+    refresh_player_devices();
+    EXPECT_EQ(g_players[0].open.id, other.id) << "player 2 has not touched it";
 }
 
 TEST_F(GamepadTest, ADigitalPadTakesTheStickForItsDirections) {

@@ -53,7 +53,7 @@ int psx_debug_push_host_button(const char* name, int down) {
     }
     SDL_Event event = {};
     event.type = down ? SDL_EVENT_GAMEPAD_BUTTON_DOWN : SDL_EVENT_GAMEPAD_BUTTON_UP;
-    event.gbutton.which = SDL_JoystickID(g_players[0].instance);
+    event.gbutton.which = g_players[0].open.id;
     event.gbutton.button = uint8_t(button);
     event.gbutton.down = down != 0;
     if (!SDL_PushEvent(&event)) {
