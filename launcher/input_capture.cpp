@@ -86,25 +86,25 @@ int launcher_model_pad_instance(const LauncherModel& m, int player) {
     return std::max(m.settings.pad_id[valid_player(player)] - 1, 0);
 }
 
-void launcher_model_set_pad_mode(LauncherModel& m, int port, int mode) {
+void launcher_model_set_pad_mode(LauncherModel& m, int player, int mode) {
     if (!may_choose_modes(m)) {
         return;
     }
-    port = port > 0 ? 1 : 0;
+    player = valid_player(player);
     const auto modes = m.profile->pad_modes;
     if (!modes.empty()) {
         const bool known = std::any_of(modes.begin(), modes.end(),
                                        [mode](const auto& entry) { return entry.id == mode; });
-        m.settings.pad_mode[port] = known ? mode : m.settings.pad_mode[port];
-    } else if (m.settings.player_source[port] != LAUNCHER_SOURCE_KEYBOARD ||
+        m.settings.pad_mode[player] = known ? mode : m.settings.pad_mode[player];
+    } else if (m.settings.player_source[player] != LAUNCHER_SOURCE_KEYBOARD ||
                mode == PAD_MODE_DIGITAL) {
-        m.settings.pad_mode[port] = mode < PAD_MODE_DIGITAL ? PAD_MODE_ANALOG : PAD_MODE_DIGITAL;
+        m.settings.pad_mode[player] = mode < PAD_MODE_DIGITAL ? PAD_MODE_ANALOG : PAD_MODE_DIGITAL;
     }
 }
 
 int launcher_model_active_button_count(const LauncherModel& m, int player) {
     for (const LauncherPadMode& mode : m.profile->pad_modes) {
-        if (mode.id == m.settings.pad_mode[player > 0 ? 1 : 0]) {
+        if (mode.id == m.settings.pad_mode[valid_player(player)]) {
             return std::clamp(mode.button_count, 0, GAMEPAD_ROWS);
         }
     }

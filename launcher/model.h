@@ -384,7 +384,7 @@ void launcher_model_set_source(LauncherModel& m, int player, int source, int pad
 std::string launcher_model_player_src_label(const LauncherModel& m, int player);
 void launcher_model_delete_gamepad(LauncherModel& m, int player);  // forgets its name and buttons
 int launcher_model_pad_instance(const LauncherModel& m, int player);  // 0: not connected
-void launcher_model_set_pad_mode(LauncherModel& m, int port, int mode);
+void launcher_model_set_pad_mode(LauncherModel& m, int player, int mode);
 int launcher_model_active_button_count(const LauncherModel& m, int player);
 void launcher_model_deadzone_delta(LauncherModel& m, int player, int delta);
 void launcher_model_set_deadzone(LauncherModel& m, int player, int percent);

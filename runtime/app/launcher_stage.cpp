@@ -2,6 +2,7 @@
 #include <SDL3/SDL.h>
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <tuple>
@@ -77,7 +78,8 @@ class GameInfo {
         title_ = title.empty() ? "PSX" : title;
         record_.title = title_.c_str();
         record_.region = region_label(launch_.game.id);
-        record_.player_count = launch_.game.players;
+        // There is no multitap. A match says by itself how many may join.
+        record_.player_count = std::min(launch_.game.players, 2);
         record_.system_name = "PLAYSTATION";
         record_.system_id = "psx";
         record_.medium_word = "Disc";

@@ -288,6 +288,10 @@ TEST_F(LauncherTest, PlayersComeAndGoWithTheMultitap) {
     EXPECT_EQ(launcher_model_visible_player_count(m), 2);
     launcher_model_toggle_multitap(m);
     EXPECT_EQ(launcher_model_visible_player_count(m), 5);
+    m.settings.player_source[2] = LAUNCHER_SOURCE_GAMEPAD;
+    launcher_model_set_pad_mode(m, 2, 2);
+    EXPECT_EQ(m.settings.pad_mode[1], 1);
+    EXPECT_EQ(m.settings.pad_mode[2], 2);
     launcher_model_open_config(m, 4);
     launcher_model_toggle_multitap(m);
     EXPECT_EQ(m.player, 1);
@@ -301,6 +305,21 @@ TEST_F(LauncherTest, PlayersComeAndGoWithTheMultitap) {
     launcher_model_set_pad_mode(m, 0, 1);
     EXPECT_EQ(m.settings.pad_mode[0], 2);
     EXPECT_EQ(launcher_model_player_src_label(m, 0), "Keyboard");
+}
+
+TEST_F(LauncherTest, WhoTakesAnyGamepadGoesBeforeThePlayersBehind) {
+    init();
+    const std::array pads = {LauncherPadInfo{7, "Pad", "aa", {}}};
+    const auto choose = [&](int player, int source) {
+        launcher_model_set_source(m, player, source);
+        launcher_binds_sync_psx_pad_sources(m.controls, pads);
+    };
+    choose(1, LAUNCHER_SOURCE_GAMEPAD);
+    choose(0, LAUNCHER_SOURCE_KEYBOARD);
+    EXPECT_EQ(launcher_model_pad_instance(m, 1), 7);
+    choose(0, LAUNCHER_SOURCE_GAMEPAD);
+    EXPECT_EQ(launcher_model_pad_instance(m, 0), 7);
+    EXPECT_EQ(launcher_model_pad_instance(m, 1), 0);
 }
 
 TEST_F(LauncherTest, ANewCardNeverReplacesAFile) {
