@@ -374,6 +374,10 @@ TEST(DiscPath, FindsTheImageToMount) {
     folder.write("films.cue",
                  "FILE films.img BINARY\nTRACK 1 MODE2/2352\nINDEX 1 0:0:0\n"
                  "FILE 2.wav WAVE\nTRACK 2 AUDIO\nINDEX 1 0:0:0\n");
+    folder.write("cut.bin", std::string(9 * 2352, 'x'));
+    folder.write("cut.cue",
+                 "FILE cut.bin BINARY\nTRACK 1 MODE2/2352\nINDEX 1 0:0:0\n"
+                 "TRACK 2 AUDIO\nINDEX 1 0:0:8\nTRACK 3 AUDIO\nINDEX 1 0:0:9\n");
     folder.write("text.iso", "x");
     folder.write("text.cue", "no sheet");
     const struct {
@@ -395,6 +399,8 @@ TEST(DiscPath, FindsTheImageToMount) {
          "\"Käse.bin\" is not beside its CUE sheet"},
         {"windows.cue", "windows.cue", "Käfer.bin", ""},
         {"films.cue", "films.img", "films.img", "falling back", "\"2.wav\" is no BIN file"},
+        {"cut.cue", "cut.cue", "cut.bin", "", "the end of \"cut.bin\" is missing"},
+        {"cut.bin", "cut.cue", "cut.bin", "3 tracks", "the end of \"cut.bin\" is missing"},
         {"text.cue", "text.iso", "text.iso", "falling back", "\"text.cue\" is no CUE sheet"},
     };
     for (const auto& expected : cases) {
