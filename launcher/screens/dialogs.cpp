@@ -7,6 +7,7 @@
 #include "launcher/screens/file_browser.h"
 #include "launcher/screens/mod_features.h"
 #include "launcher/screens/widgets.h"
+#include "support/utf8.h"
 
 namespace {
 
@@ -206,12 +207,7 @@ std::string fit_height(const std::string& words, float width, float height) {
     if (wrapped_height(words, width) <= height) {
         return words;
     }
-    const auto cut = [&](size_t length) {
-        while (length > 0 && (words[length] & 0xC0) == 0x80) {
-            length--;
-        }
-        return words.substr(0, length) + "…";
-    };
+    const auto cut = [&](size_t length) { return std::string(utf8_cut(words, length)) + "…"; };
     size_t shortest = 0, longest = words.size() - 1;
     while (shortest < longest) {
         const size_t middle = (shortest + longest + 1) / 2;

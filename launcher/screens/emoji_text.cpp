@@ -11,6 +11,7 @@
 
 #include "launcher/emoji.h"
 #include "launcher/screens/pictures.h"
+#include "support/utf8.h"
 
 namespace {
 
@@ -134,11 +135,7 @@ int emoji_input_callback(ImGuiInputTextCallbackData* data) {
     const std::string_view typed(data->Buf, size_t(data->BufTextLen));
     std::string text = emoji_restore(typed);
     if (const size_t most = *static_cast<const size_t*>(data->UserData); text.size() > most) {
-        size_t end = most;  // never inside a character
-        while (end > 0 && (uint8_t(text[end]) & 0xC0) == 0x80) {
-            end--;
-        }
-        text.resize(end);
+        text.resize(utf8_cut(text, most).size());
     }
     const std::string shown = emoji_display(text);
     if (shown == typed) {

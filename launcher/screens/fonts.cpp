@@ -1,9 +1,11 @@
 #include "launcher/screens/fonts.h"
 
+#include <fmt/format.h>
 #include <imgui_freetype.h>
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <initializer_list>
 #include <set>
 #include <vector>
@@ -12,6 +14,8 @@
 #include "launcher/screens/emoji_text.h"
 #include "launcher/screens/pictures.h"
 #include "launcher/screens/widgets.h"
+#include "support/ascii.h"
+#include "support/child_process.h"
 #include "support/file_reader.h"
 
 namespace {
@@ -29,13 +33,12 @@ struct LateLetters {
 } late[FONTS];
 bool late_letters_wait = false;
 
-// Who may have them, in this order.
-constexpr const char* FONTS_OF_THE_WORLD[] = {
+// Who may have them, in this order. The desktop tells of more when they are needed.
+std::vector<std::string> fonts_of_the_world = {
     "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
     "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
-    "/usr/share/fonts/truetype/droid/DroidSansFallbackFull.ttf",
-    "/usr/share/fonts/truetype/wqy/wqy-zenhei.ttc",
 };
+std::set<ImWchar> letters_of_no_font;
 
 // Latin with its accents, Greek and Cyrillic for the names of folders, and punctuation.
 constexpr ImWchar LETTERS[] = {0x0020, 0x00FF, 0x0100, 0x017F, 0x0370, 0x03FF, 0x0400,
@@ -90,8 +93,46 @@ void add_ui_font(UiFont which, const std::string& path, float size, float scale,
     }
     more.ranges.push_back(0);
     add_font(path, size, scale, more.ranges.data(), true);
-    for (const char* other : FONTS_OF_THE_WORLD) {
-        add_font(find_font({other}), size, scale, more.ranges.data(), true);
+    for (const std::string& other : fonts_of_the_world) {
+        add_font(is_file(other) ? other : "", size, scale, more.ranges.data(), true);
+    }
+}
+
+// The desktop's font with the most of these letters; empty for none that can be used here.
+std::string font_with(const std::string& letters) {
+    std::string path;
+    run_child({.arguments = {"fc-match", "--format=%{file}",
+                             ":scalable=true:color=false:charset=" + letters},
+               .environment = {},
+               .folder = {},
+               .merge_errors = false},
+              [&path](std::string_view output) { path += output; });
+    const std::string type = ascii_lower(std::filesystem::path(path).extension().string());
+    return (type == ".ttf" || type == ".otf" || type == ".ttc") && is_file(path) ? path : "";
+}
+
+// After the atlas was built: letters that are still missing may be in a font that nobody has
+// thought of. Then it is to be built once more.
+void look_for_fonts() {
+    std::set<ImWchar> missing;
+    std::string codes;
+    for (size_t i = 0; i < FONTS; ++i) {
+        for (const ImWchar letter : late[i].letters) {
+            if (!fonts[i]->FindGlyphNoFallback(letter) && !letters_of_no_font.contains(letter) &&
+                missing.insert(letter).second) {
+                codes += fmt::format("{}{:x}", codes.empty() ? "" : " ", uint32_t(letter));
+            }
+        }
+    }
+    if (missing.empty()) {
+        return;
+    }
+    const std::string font = font_with(codes);
+    if (font.empty() || std::ranges::count(fonts_of_the_world, font) > 0) {
+        letters_of_no_font.merge(missing);
+    } else {
+        fonts_of_the_world.push_back(font);
+        late_letters_wait = true;
     }
 }
 
@@ -204,6 +245,7 @@ void ui_build_fonts(const LauncherTheme& theme, float scale) {
     emoji_reserve(atlas, static_cast<int>(std::lround(size * scale)));
     atlas.Build();
     emoji_place(atlas);
+    look_for_fonts();
     ImGui::GetIO().FontDefault = ui_font(UiFont::BODY);
     apply_style(theme);
 }

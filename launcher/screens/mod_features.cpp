@@ -11,7 +11,6 @@
 #include <utility>
 
 #include "launcher/file_dialogs.h"
-#include "launcher/screens/fonts.h"
 #include "launcher/screens/mod_files.h"
 #include "launcher/screens/mod_options.h"
 #include "launcher/screens/mods_page.h"
@@ -145,14 +144,10 @@ void draw_list(LauncherModel& m, const ListedModFeatures& listed) {
         any = true;
         if (!group || std::strcmp(group, item->feature.group) != 0) {
             group = item->feature.group;
-            ui_need_letters(group);
-            ImGui::PushID(*group ? group : "##general");
             if (!m.mod_search.empty()) {
                 ImGui::SetNextItemOpen(true);
             }
-            open =
-                ImGui::CollapsingHeader(*group ? group : "General", ImGuiTreeNodeFlags_DefaultOpen);
-            ImGui::PopID();
+            open = list_heading(*group ? group : "General");
         }
         if (open) {
             draw_feature_row(m, *item);
@@ -209,9 +204,9 @@ void draw_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature) {
     mod_title(feature.name, fmt::format("{} {}", channel ? channel->word : "", group));
     if (channel) {
         text(channel->ink, channel->word);
-        ImGui::SameLine(0, g_th->space_md);
+        same_line_for(text_width(group));
     }
-    text(g_th->text_dim, group);
+    text_wrapped(g_th->text_dim, group);
     text_wrapped(g_th->text_dim,
                  fmt::format("From {}{}{}", package_title(feature),
                              *feature.package_version ? " " : "", feature.package_version));

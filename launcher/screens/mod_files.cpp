@@ -105,24 +105,22 @@ void draw_buttons(LauncherModel& m, const std::string& package, const std::strin
     if (button(select.c_str())) {
         pick_mod_feature_resource(m, package, feature, resource, [](Answer) {});
     }
-    if (bound && !resource.required) {
-        ImGui::SameLine(0, g_th->space_sm);
-        if (button("Clear selection")) {
-            const BrannicLauncherCModProvider* mods = m.game.mod_provider;
-            if (mods->feature_resource_set_path(mods->context, package.c_str(), feature.c_str(),
-                                                resource.id, "")) {
-                m.mod_status =
-                    fmt::format("{} selection cleared. Changes apply on PLAY.", resource.label);
-            } else {
-                mod_note_error(m);
-            }
+    const auto next_button = [](const char* label) {
+        same_line_for(text_width(label) + 2 * ImGui::GetStyle().FramePadding.x);
+        return button(label);
+    };
+    if (bound && !resource.required && next_button("Clear selection")) {
+        const BrannicLauncherCModProvider* mods = m.game.mod_provider;
+        if (mods->feature_resource_set_path(mods->context, package.c_str(), feature.c_str(),
+                                            resource.id, "")) {
+            m.mod_status =
+                fmt::format("{} selection cleared. Changes apply on PLAY.", resource.label);
+        } else {
+            mod_note_error(m);
         }
     }
-    if (bound && is_folder(resource)) {
-        ImGui::SameLine(0, g_th->space_sm);
-        if (button("Open folder")) {
-            open_folder(m, resource);
-        }
+    if (bound && is_folder(resource) && next_button("Open folder")) {
+        open_folder(m, resource);
     }
 }
 
@@ -166,7 +164,8 @@ bool launcher_directory_url(const std::string& path, std::string& url, std::stri
 void draw_mod_file(LauncherModel& m, const std::string& package, const std::string& feature,
                    const BrannicLauncherCModResource& resource) {
     ImGui::PushID(resource.id);
-    text(g_th->text, fmt::format("{}{}", resource.label, resource.required ? "" : " (optional)"));
+    text_wrapped(g_th->text,
+                 fmt::format("{}{}", resource.label, resource.required ? "" : " (optional)"));
     if (*resource.description) {
         text_wrapped(g_th->text_dim, resource.description);
     }

@@ -142,7 +142,7 @@ void draw_mod_option_group(std::string& group, const char* next, const char* unn
     }
     group = next;
     gap(6);
-    text(g_th->accent, group.empty() ? unnamed : group);
+    text_wrapped(g_th->accent, group.empty() ? unnamed : group);
     ImGui::Separator();
 }
 
@@ -216,29 +216,37 @@ void draw_linkified_mod_author(const char* author, const BrannicLauncherCModAuth
     if (rest.empty()) {
         return;
     }
+    constexpr float LEADING = 4;
+    ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(0, LEADING));
     text(g_th->text_dim, "by: ");
     while (!rest.empty()) {
-        size_t first = rest.size();
-        const BrannicLauncherCModAuthorLink* next = nullptr;
+        const BrannicLauncherCModAuthorLink* link = nullptr;
+        size_t end = std::min(rest.find(' '), rest.size() - 1) + 1;  // of the next word
         for (int i = 0; i < count; i++) {
             const size_t at =
                 *links[i].name && *links[i].url ? rest.find(links[i].name) : rest.npos;
-            if (at < first) {
-                first = at;
-                next = &links[i];
+            if (at < end) {
+                end = at;
+                link = &links[i];
             }
         }
+        link = end == 0 ? link : nullptr;
+        const std::string_view words = link ? link->name : rest.substr(0, end);
         ImGui::SameLine(0, 0);
-        if (first > 0) {
-            text(g_th->text_dim, rest.substr(0, first));
+        if (text_width(words) > content_width()) {
+            ImGui::NewLine();
         }
-        rest.remove_prefix(first);
-        if (next) {
-            ImGui::SameLine(0, 0);
-            url_link(next->name, next->url);
-            rest.remove_prefix(std::strlen(next->name));
+        if (link) {
+            url_link(link->name, link->url);
+        } else if (text_width(words) > content_width()) {
+            text_wrapped(g_th->text_dim, words);
+        } else {
+            text(g_th->text_dim, words);
         }
+        rest.remove_prefix(words.size());
     }
+    ImGui::PopStyleVar();
+    gap(ImGui::GetStyle().ItemSpacing.y - LEADING);
 }
 
 void draw_mod_source(const char* name, const char* url) {

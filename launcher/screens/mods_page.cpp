@@ -190,7 +190,7 @@ void draw_package(LauncherModel& m, const BrannicLauncherCModPackage& package) {
     }
     draw_mod_source(package.source_name, package.source_url);
     if (*package.license) {
-        text(g_th->text_dim, fmt::format("License: {}", package.license));
+        text_wrapped(g_th->text_dim, fmt::format("License: {}", package.license));
     }
     gap(8);
     if (!features) {
@@ -251,7 +251,7 @@ void draw_problems(const BrannicLauncherCModProvider* mods) {
     const std::string title =
         problems.size() == 1 ? "1 thing is wrong with the mods"
                              : fmt::format("{} things are wrong with the mods", problems.size());
-    if (ImGui::CollapsingHeader(title.c_str(), ImGuiTreeNodeFlags_DefaultOpen)) {
+    if (list_heading(title)) {
         for (const BrannicLauncherCModDiagnostic& problem : problems) {
             text_wrapped(problem.severity == 2 ? g_th->warn : g_th->text, problem.message);
         }

@@ -159,9 +159,8 @@ void draw_tools_step(LauncherModel& m) {
              fmt::format("Installed: {}   Latest: {}", known(m.toolchain_current),
                          known(m.toolchain_latest)));
     }
-    if (checkbox(
-            update ? "Download toolchain update##tc" : "Download latest portable toolchain##tc",
-            m.toolchain_download)) {
+    if (checkbox(update ? "Download toolchain update" : "Download latest portable toolchain",
+                 m.toolchain_download)) {
         m.toolchain_download = !m.toolchain_download;
         if (m.toolchain_download) {
             m.job_error.clear();

@@ -88,12 +88,19 @@ bool key_button(const char* label, ImVec2 size, bool listens, const ThemeColor& 
 // The one button that leads on: glowing, with an arrow if wanted.
 bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool arrow);
 
-bool checkbox(const char* label, bool on);  // true when it was clicked
+// True when it was clicked. A label wraps where the row ends; one that begins with "##" is an ID.
+bool checkbox(const char* label, bool on);
 
 // A list that opens; `items` draws choices with `choice`.
 void combo(const char* id, std::string_view shown, float width, const Contents& items,
            std::string_view uncut = {});  // behind what is shown, however long that is
 bool choice(std::string_view label, bool chosen, bool enabled = true);
+
+// A line that hides and shows the rows below it. True while they show.
+bool list_heading(std::string_view label);
+
+// The same in a pane. Words that don't fit are cut, and whole in the tooltip.
+bool list_row(std::string_view label, const ThemeColor& ink, bool chosen);
 
 // A slider with its value beside it, unless the format is empty. True while the player moves it.
 bool slider(const char* id, int& value, int low, int high, float width, const char* format);

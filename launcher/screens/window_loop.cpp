@@ -236,7 +236,7 @@ void run(Loop& loop) {
         next_frame =
             seconds_now() + quiet_seconds(loop, launcher_debug_active() || most_frames > 0);
         // The driver learns of a new window size only with the frame that it shows at the old one.
-        loop.changed = ui_input_pending() || has_new_size(loop);
+        loop.changed = ui_input_pending() || has_new_size(loop) || ui_fonts_outdated();
     }
 }
 

@@ -12,22 +12,12 @@
 #include "mods/netplay_profile.h"
 #include "mods/runtime_mods.h"
 #include "mods/selection_changes.h"
+#include "support/c_results.h"
 #include "textures/texture_packs.h"
 
 namespace TessaruneV4 {
 
 namespace {
-
-// Cuts what does not fit, but no character in two.
-template <size_t Size>
-void put(char (&to)[Size], std::string_view text) {
-    size_t length = std::min(text.size(), Size - 1);
-    while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) {
-        length--;
-    }
-    text.copy(to, length);
-    to[length] = '\0';
-}
 
 ModPackageManager& manager() {
     return runtime_mods().package_manager;
@@ -143,8 +133,8 @@ template <typename Record>
 void put_author_links(Record& out, const ModPackage& package) {
     out.link_count = int32_t(std::min(package.author_links.size(), std::size(out.links)));
     for (int32_t i = 0; i < out.link_count; i++) {
-        put(out.links[i].name, package.author_links[size_t(i)].name);
-        put(out.links[i].url, package.author_links[size_t(i)].url);
+        copy_text(out.links[i].name, package.author_links[size_t(i)].name);
+        copy_text(out.links[i].url, package.author_links[size_t(i)].url);
     }
 }
 
@@ -154,12 +144,12 @@ int fill_option(const ModPackage& package, const ModOption& option,
         return manager().feature_option_value(package.id, option.feature, id);
     };
     *out = {};
-    put(out->id, option.id);
-    put(out->label, option.label);
-    put(out->description, option.description);
-    put(out->group, option.group);
-    put(out->value, value_of(option.id));
-    put(out->default_value, option.default_value);
+    copy_text(out->id, option.id);
+    copy_text(out->label, option.label);
+    copy_text(out->description, option.description);
+    copy_text(out->group, option.group);
+    copy_text(out->value, value_of(option.id));
+    copy_text(out->default_value, option.default_value);
     out->type = int32_t(option.type);
     out->min = option.min;
     out->max = option.max;
@@ -172,7 +162,7 @@ int fill_option(const ModPackage& package, const ModOption& option,
 void fill_problem(const ModProblem& problem, BrannicLauncherCModDiagnostic* out) {
     *out = {};
     out->severity = int32_t(problem.effect);
-    put(out->message, mod_problem_text(problem));
+    copy_text(out->message, mod_problem_text(problem));
 }
 
 int fill_choice(const ModOption* option, int index, BrannicLauncherCModChoice* out) {
@@ -181,8 +171,8 @@ int fill_choice(const ModOption* option, int index, BrannicLauncherCModChoice* o
         return 0;
     }
     *out = {};
-    put(out->value, choice->value);
-    put(out->label, choice->label);
+    copy_text(out->value, choice->value);
+    copy_text(out->label, choice->label);
     return 1;
 }
 
@@ -199,15 +189,15 @@ int package_get(void*, int index, BrannicLauncherCModPackage* out) {
         return 0;
     }
     *out = {};
-    put(out->id, package->id);
-    put(out->version, package->version);
-    put(out->name, package->name);
-    put(out->author, package->author);
+    copy_text(out->id, package->id);
+    copy_text(out->version, package->version);
+    copy_text(out->name, package->name);
+    copy_text(out->author, package->author);
     put_author_links(*out, *package);
-    put(out->description, package->description);
-    put(out->license, package->license);
-    put(out->source_name, package->source_name);
-    put(out->source_url, package->source_url);
+    copy_text(out->description, package->description);
+    copy_text(out->license, package->license);
+    copy_text(out->source_name, package->source_name);
+    copy_text(out->source_url, package->source_url);
     out->enabled = any_feature_enabled(*package, manager().selection_of(package->id));
     out->option_count = int32_t(package->options.size());
     out->removable = package->origin != ModPackageOrigin::INSTALLED ? LAUNCHER_MOD_STAYS
@@ -244,7 +234,7 @@ int version_get(void* context, const char* id, int index, BrannicLauncherCModVer
     const ModPackageRef package = at(manager().catalog.at(id), index)->second;
     const bool selected = manager().selected_package(id) == package;
     *out = {};
-    put(out->version, package->version);
+    copy_text(out->version, package->version);
     out->selected = selected;
     out->removable =
         package->origin == ModPackageOrigin::INSTALLED && !(selected && is_in_use(*package));
@@ -317,28 +307,28 @@ int feature_get(void*, int index, BrannicLauncherCModFeature* out) {
     const ModPackage& package = *listed->package;
     const ModFeature& feature = *listed->feature;
     *out = {};
-    put(out->id, feature.id);
-    put(out->package_id, package.id);
-    put(out->package_version, package.version);
-    put(out->package_name, package.name);
-    put(out->name, feature.name);
-    put(out->author, feature.author.empty() ? package.author : feature.author);
+    copy_text(out->id, feature.id);
+    copy_text(out->package_id, package.id);
+    copy_text(out->package_version, package.version);
+    copy_text(out->package_name, package.name);
+    copy_text(out->name, feature.name);
+    copy_text(out->author, feature.author.empty() ? package.author : feature.author);
     put_author_links(*out, package);
-    put(out->description, feature.description);
-    put(out->source_name, package.source_name);
-    put(out->source_url, package.source_url);
-    put(out->group, feature.group);
+    copy_text(out->description, feature.description);
+    copy_text(out->source_name, package.source_name);
+    copy_text(out->source_url, package.source_url);
+    copy_text(out->group, feature.group);
     out->enabled = manager().feature_enabled(package.id, feature.id);
     out->option_count = int32_t(options_of(package, feature.id).size());
     if (const auto problems = problems_of(package.id, feature.id); !problems.empty()) {
-        put(out->diagnostic, mod_problem_text(*problems.front()));
+        copy_text(out->diagnostic, mod_problem_text(*problems.front()));
         out->has_diagnostic = 1;
     }
     const RuntimeMods& mods = runtime_mods();
     if (!out->has_diagnostic &&
         !package_is_for(package, mods.game_id, mods.exe_digest,
                         mods.disc_digest.empty() ? nullptr : &mods.disc_digest)) {
-        put(out->diagnostic, "Made for another game: does nothing in this one.");
+        copy_text(out->diagnostic, "Made for another game: does nothing in this one.");
     }
     out->hidden = feature.hidden;
     out->channel = int32_t(feature.channel);
@@ -394,9 +384,9 @@ int diagnostic_get(void*, const char* id, const char* feature, int index,
     const ModProblem& problem = *found[size_t(index)];
     const bool own = is_about(problem.package, problem.feature, id, feature);
     fill_problem(problem, out);
-    put(out->resource, problem.code);
-    put(out->package_id, own ? problem.related_package : problem.package);
-    put(out->feature_id, own ? problem.related_feature : problem.feature);
+    copy_text(out->resource, problem.code);
+    copy_text(out->package_id, own ? problem.related_package : problem.package);
+    copy_text(out->feature_id, own ? problem.related_feature : problem.feature);
     return 1;
 }
 
@@ -414,8 +404,8 @@ int problem_get(void*, int index, BrannicLauncherCModDiagnostic* out) {
         return 0;
     }
     fill_problem(*problem, out);
-    put(out->package_id, problem->package);
-    put(out->feature_id, problem->feature);
+    copy_text(out->package_id, problem->package);
+    copy_text(out->feature_id, problem->feature);
     return 1;
 }
 
@@ -443,23 +433,23 @@ int feature_resource_get(void*, const char* id, const char* feature, int index,
     const std::filesystem::path path = manager().feature_resource_path(id, feature, resource.id);
     const bool present = !path.empty() && (resource.is_folder() ? is_folder(path) : is_file(path));
     *out = {};
-    put(out->id, resource.id);
-    put(out->label, resource.label);
-    put(out->description, resource.description);
-    put(out->path, path.string());
-    put(out->status, path.empty() ? "Not selected"
-                     : present    ? "Selected"
-                                  : "Selected path is missing");
-    put(out->file_patterns, resource.file_patterns);
-    put(out->file_description, resource.file_description);
+    copy_text(out->id, resource.id);
+    copy_text(out->label, resource.label);
+    copy_text(out->description, resource.description);
+    copy_text(out->path, path.string());
+    copy_text(out->status, path.empty() ? "Not selected"
+                           : present    ? "Selected"
+                                        : "Selected path is missing");
+    copy_text(out->file_patterns, resource.file_patterns);
+    copy_text(out->file_description, resource.file_description);
     out->required = resource.required;
     out->ready = present;
-    put(out->format, resource.format);
+    copy_text(out->format, resource.format);
     if (!resource.texture_game_id.empty() || (present && holds_any_textures(id, feature))) {
         const TexturePackVerdict verdict =
             texture_pack_verdict(path.string(), resource.texture_game_id, false);
-        put(out->path, verdict.folder);
-        put(out->status, verdict.message);
+        copy_text(out->path, verdict.folder);
+        copy_text(out->status, verdict.message);
         out->ready = verdict.ok;
     }
     return 1;

@@ -5,11 +5,14 @@
 #include <cstddef>
 #include <string_view>
 
+#include "support/utf8.h"
+
 // Cuts what does not fit. The field then always ends with a 0.
 inline void copy_text(char* to, ptrdiff_t size, std::string_view text) {
     if (to && size > 0) {
-        const size_t length = text.copy(to, size_t(size) - 1);
-        to[length] = '\0';
+        const std::string_view fitting = utf8_cut(text, size_t(size) - 1);
+        fitting.copy(to, fitting.size());
+        to[fitting.size()] = '\0';
     }
 }
 

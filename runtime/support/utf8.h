@@ -39,6 +39,15 @@ inline Utf8Character utf8_decode(std::string_view text, size_t at = 0) {
                                                                 : Utf8Character{code, length};
 }
 
+// As much of the text as fits, without half a character at the end.
+inline std::string_view utf8_cut(std::string_view text, size_t most_bytes) {
+    size_t length = most_bytes;
+    while (length > 0 && length < text.size() && (text[length] & 0xC0) == 0x80) {
+        --length;
+    }
+    return text.substr(0, length);
+}
+
 inline std::string utf8_encode(uint32_t code) {
     const auto tail = [code](int shift) { return char(0x80 | (code >> shift & 0x3F)); };
     if (code < 0x80) {

@@ -125,6 +125,30 @@ TEST_F(EmojiText, FontsLearnTheLettersOfNames) {
     EXPECT_FALSE(ui_fonts_outdated());
 }
 
+TEST_F(EmojiText, TheDesktopIsAskedForLettersThatNoKnownFontHas) {
+    const TemporaryFolder folder;
+    const std::string path = getenv("PATH");
+    const std::string font = folder / "new.ttf";
+    std::filesystem::copy_file("/usr/share/fonts/truetype/lato/Lato-Regular.ttf", font);
+    folder.write("fc-match",
+                 "#!/bin/sh\necho \"$2\" >>" + (folder / "asked").string() + "\nprintf " + font);
+    std::filesystem::permissions(folder / "fc-match", std::filesystem::perms::owner_all);
+    setenv("PATH", ((folder / "").string() + ":" + path).c_str(), 1);
+
+    ImGui::GetIO().DisplaySize = {100, 100};
+    ImGui::NewFrame();
+    ui_need_letters("\xEA\xA7\xA0");  // U+A9E0, of Shan
+    ImGui::EndFrame();
+    ui_build_fonts(*g_th, 1);
+    EXPECT_TRUE(ui_fonts_outdated()) << "a new font came";
+    ui_build_fonts(*g_th, 1);
+    EXPECT_FALSE(ui_fonts_outdated()) << "the desktop knows no other one";
+    ui_build_fonts(*g_th, 1);
+    const std::string question = ":scalable=true:color=false:charset=a9e0\n";
+    EXPECT_EQ(content(folder / "asked"), question + question);
+    setenv("PATH", path.c_str(), 1);
+}
+
 TEST(Moderation, KeepsAccountsWhateverTheirNames) {
     const TemporaryFolder folder;
     const std::string file = folder.write("moderation.ini",

@@ -40,6 +40,100 @@ TEST_F(Screens, FitWindowsOfEverySize) {
     }
 }
 
+// A mod that names everything at length.
+constexpr char LONG_NAME[] =
+    "日本語のとても長い名前と、もっと長い説明 and more words than a small pane has room for";
+
+template <typename Record>
+void name_at_length(Record& out) {
+    copy_text(out.id, "long");
+    copy_text(out.name, LONG_NAME);
+    copy_text(out.author, LONG_NAME);
+    copy_text(out.description, LONG_NAME);
+    copy_text(out.source_name, LONG_NAME);
+    copy_text(out.source_url, "https://example.org");
+    copy_text(out.links[0].name, "長い");
+    copy_text(out.links[0].url, "https://example.org");
+    out.link_count = 1;
+}
+
+TEST_F(Screens, NamesOfModsFitTheSmallestWindow) {
+    BrannicLauncherCModProvider mods = {};
+    const auto one = [](void*) { return 1; };
+    const auto one_of = [](void*, const char*, const char*) { return 1; };
+    mods.package_count = mods.feature_count = one;
+    mods.package_get = [](void*, int, BrannicLauncherCModPackage* out) {
+        name_at_length(*out);
+        copy_text(out->license, LONG_NAME);
+        return 1;
+    };
+    mods.feature_get = [](void*, int, BrannicLauncherCModFeature* out) {
+        name_at_length(*out);
+        copy_text(out->package_name, LONG_NAME);
+        copy_text(out->group, LONG_NAME);
+        out->option_count = 3;
+        out->quick_visible = out->channel = 1;
+        return 1;
+    };
+    mods.feature_enable = [](void*, const char*, const char*, int) { return 1; };
+    mods.feature_set_option = [](void*, const char*, const char*, const char*, const char*) {
+        return 1;
+    };
+    mods.feature_option_get = [](void*, const char*, const char*, int index,
+                                 BrannicLauncherCModOption* out) {
+        copy_text(out->id, std::to_string(index));
+        copy_text(out->label, LONG_NAME);
+        copy_text(out->group, LONG_NAME);
+        copy_text(out->value, LONG_NAME);
+        out->type = index;
+        return 1;
+    };
+    mods.feature_resource_count = one_of;
+    mods.feature_resource_set_path = [](void*, const char*, const char*, const char*, const char*) {
+        return 1;
+    };
+    mods.feature_resource_get = [](void*, const char*, const char*, int,
+                                   BrannicLauncherCModResource* out) {
+        copy_text(out->label, LONG_NAME);
+        copy_text(out->path, LONG_NAME);
+        copy_text(out->format, "folder");
+        return 1;
+    };
+    game_.mod_provider = &mods;
+    game_.quick_mods_offered = 1;
+    width_ = 640;
+    height_ = 480;
+    init(file("a.cue"));
+    frame();
+    EXPECT_THAT(cut_windows(), IsEmpty());
+    launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
+    for (const bool packages : {false, true}) {
+        m.mods_tab = packages;
+        frame();
+        EXPECT_THAT(cut_windows(), IsEmpty()) << packages;
+    }
+}
+
+TEST_F(Screens, ANameCanBeTypedAsSoonAsItIsAskedFor) {
+    init();
+    std::string chosen;
+    open_builtin_picker(m, {.kind = PickKind::SAVE_FILE,
+                            .default_path = folder_ / "",
+                            .on_pick = [&](const char* path) { chosen = path; }});
+    frame();
+    EXPECT_TRUE(ui_input_typing());
+    type("none/a.mcd");
+    press(SDL_SCANCODE_RETURN);
+    EXPECT_TRUE(builtin_picker_open()) << "there is no such folder";
+    EXPECT_TRUE(ui_input_typing());
+    press(SDL_SCANCODE_HOME);
+    for (int i = 0; i < 5; i++) {
+        press(SDL_SCANCODE_DELETE);
+    }
+    press(SDL_SCANCODE_RETURN);
+    EXPECT_EQ(chosen, folder_ / "a.mcd");
+}
+
 TEST_F(Screens, TheKeyboardAloneStartsTheGame) {
     init(file("a.cue"));
     frame();
