@@ -16,6 +16,7 @@ namespace {
 constexpr int MOST_SCANNED = 4096, DEEPEST_PACK = 3;
 constexpr uint64_t MOST_BYTES = uint64_t(4) << 30;
 constexpr size_t MOST_IMAGES = 65536;
+constexpr uintmax_t LARGEST_MANIFEST = 65536;
 
 // Game IDs are written in many ways: "SCUS-97731", "scus_977.31".
 std::string plain_id(std::string_view id) {
@@ -36,6 +37,8 @@ bool is_pack_for(const fs::path& folder, const std::string& game) {
     if (!fs::is_regular_file(manifest)) {
         return plain_id(folder.filename().string()) == game;
     }
+    // One for each folder: thousands of large ones would take hours.
+    config_check(fs::file_size(manifest) <= LARGEST_MANIFEST, "{} is too large", manifest.string());
     const auto ids = TessaruneV4::TomlFile(manifest)
                          .root()
                          .texts("game_ids")

@@ -360,7 +360,11 @@ TEST(TexturePackCheck, SaysWhetherAFolderFitsTheGame) {
     folder.write("two/other/texture-pack.toml", "game_ids = [\"SCUS_977.31\"]\n");
     add("foreign/SCUS-97731", name, png(32, 32, 1));
     folder.write("foreign/SCUS-97731/texture-pack.toml", "game_ids = [\"SLES-00001\"]\n");
+    add("large/SCUS-97731", name, png(32, 32, 1));
+    const std::string large =
+        folder.write("large/SCUS-97731/texture-pack.toml", std::string(70000, '\n'));
     const std::pair<std::string, std::string> cases[] = {
+        {"large", "Not installed - " + large + " is too large"},
         {"good", "Installed - 1 validated images; target scus97731"},
         {"good/SCUS-97731/replacements", "Installed - 1 validated images"},
         {"scale", "Not installed - Replacement image has an incompatible scale: " + name},
