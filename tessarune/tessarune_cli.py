@@ -6,9 +6,10 @@ import sys
 
 from recompiler.endings import end_with_parent
 
-parent = os.getppid()
-end_with_parent()  # from the first moment on: the other modules take longer to load
-if os.getppid() != parent:
+end_with_parent(os.getppid())  # from the first moment on: the other modules take longer to load
+try:
+    os.kill(int(os.environ.pop("TESSARUNE_STARTER", 0)), 0)  # no signal, a question
+except ProcessLookupError:
     sys.exit(1)
 
 from building.commands import main  # noqa: E402

@@ -94,7 +94,14 @@ available_of() {
 
 # make_programs COMMAND...: all else is made by one tool, which waits while another run works in this folder.
 make_programs() {
-    local command=$1
+    local command=$1 instead=
     shift
-    python3 tessarune/tessarune_cli.py "$command" --name "$(basename "$0")" "$@"
+    [ $BASHPID = $$ ] || instead=exec # of a subshell, which would not end with the script
+    TESSARUNE_STARTER=$$ $instead python3 tessarune/tessarune_cli.py "$command" --name "$(basename "$0")" "$@"
+}
+
+# give_up STATUS: what kept the tool from making programs, it has told itself, unless it was killed.
+give_up() {
+    [ "$1" -lt 128 ] || fail "the build was ended, perhaps because memory ran out. The next start takes it up again"
+    exit 1
 }

@@ -113,6 +113,7 @@ def run_play(options, job):
         programs.translate_bios(job, game.config)
         translate(job, game)
         folder.build_game(game, options.inspector)
+        programs.forget_earlier_versions(job, game)
     except (TranslationError, BuildError, OSError) as problem:
         if options.inspector or game is None or not (folder.path / game.program).is_file():
             raise
@@ -166,6 +167,7 @@ def run_rebuild(options, job):
     name = os.path.relpath(program, options.build_dir)
     write_if_changed(os.path.join(options.build_dir, f"tessarune_exe_name-{options.target}.txt"),
                      f"{name}\n{game.config}\n")
+    programs.forget_earlier_versions(job, game)
     job.news.result(program=str(program))
     job.news.phase("done", f"Built {program}", 1.0)
     return 0

@@ -218,7 +218,8 @@ class OtherGames(unittest.TestCase):
                                  (path.split("/")[-1], b"program"))
 
     def test_a_game_gets_a_configuration_of_its_own(self):
-        text = (ROOT / "game.toml").read_text()
+        text = (ROOT / "game.toml").read_text().replace(
+            "[game]\n", "[game]\ndiscs = [\n  'one [1].cue', # the maker's\n  \"two.cue\"]\ndisc_serials = []\n")
         program = b"PS-X EXE" + bytes(8) + b"".join(
             word.to_bytes(4, "little") for word in (0x80020100, 0, 0x80020000, 0x1234)) + bytes(2016)
         discs, serials = ["/1.cue", "/2.cue"], ["SLES-01234", "SLES-11234"]

@@ -5,33 +5,19 @@ import argparse
 import json
 import os
 import pathlib
-import re
 import sys
 
 ROOT = pathlib.Path(__file__).resolve().parents[3]
 sys.path.insert(0, str(ROOT / "tessarune"))
-from building.games import game_on  # noqa: E402
+from building.games import DISCS, game_on, split_at_game  # noqa: E402
 from recompiler.disc import DiscError  # noqa: E402
 
 
 def with_discs(text, discs):
     """The text of a game.toml with this list as `discs` of its [game] table. All else stays."""
+    before, table, after = split_at_game(text)
     lines = "".join(f"    {json.dumps(disc, ensure_ascii=False)},\n" for disc in discs)
-    entry = f"discs = [\n{lines}]\n"
-    table = re.search(r"^\[(?:game|program)\][^\n]*\n", text, re.MULTILINE)
-    if not table:
-        raise ValueError("there is no [game] table")
-    following = re.search(r"^\s*\[", text[table.end():], re.MULTILINE)
-    end = table.end() + following.start() if following else len(text)
-    body = text[table.end():end]
-    # A list may span lines; its strings may hold brackets.
-    old = re.compile(r'^discs?\s*=\s*(?:\[(?:"(?:[^"\\]|\\.)*"|#[^\n]*|[^\]"#])*\]|[^\n]*)[^\n]*\n?',
-                     re.MULTILINE)
-    if old.search(body):
-        body = old.sub(lambda match: entry, body, count=1)
-    else:
-        body = entry + body
-    return text[:table.end()] + body + text[end:]
+    return f"{before}discs = [\n{lines}]\n{DISCS.sub('', table)}{after}"
 
 
 def main():
