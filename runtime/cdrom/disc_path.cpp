@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "cdrom/cue_sheet.h"
+#include "support/ascii.h"
 #include "support/file_reader.h"
 
 namespace TessaruneV4 {
@@ -36,7 +37,7 @@ bool same_file_path(const fs::path& a, const fs::path& b) {
 }
 
 std::string quoted_name(const fs::path& path) {
-    return '"' + path.filename().string() + '"';
+    return '"' + one_line(path.filename().string()) + '"';
 }
 
 // A sentence for the player; empty when the sheet is usable or describes no music.
