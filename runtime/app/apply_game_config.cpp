@@ -7,6 +7,7 @@
 #include "app/launcher_settings.h"
 #include "app/stages.h"
 #include "cdrom/disc_content.h"
+#include "cdrom/disc_identity.h"
 #include "core/code/code_coherence.h"
 #include "core/code/precise_slices.h"
 #include "core/cpu/guest_threads.h"
@@ -21,6 +22,7 @@
 #include "input/pad_protocol.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
+#include "settings/folders.h"
 #include "support/environment.h"
 
 namespace {
@@ -28,12 +30,12 @@ namespace {
 using TessaruneV4::GameConfig;
 using TessaruneV4::RuntimeConfig;
 
-void apply_disc_rules(const GameConfig& config) {
+void apply_disc_rules(const GameConfig& config, const std::vector<std::string>& discs) {
     TessaruneV4::required_disc() = {config.game.required_disc_sha256,
                                     config.game.required_disc_fps};
     const auto& netplay = config.netplay;
     g_disc_rules = {
-        .discs = config.game.discs,
+        .discs = discs,
         .serials = config.game.disc_serials,
         .fingerprints = netplay.required_disc_fps,
         .defaults = {.require_cue = netplay.require_cue,
@@ -201,17 +203,37 @@ void apply_overlay_region(const GameConfig& config) {
         g_overlay_region_floor, g_text_image_lo);
 }
 
+// Where the configuration only names the discs of a set, the player has located them once. Another
+// game's set may have come after it.
+void locate_disc_set(const char* program, GameConfig::Game& game) {
+    const std::vector<std::filesystem::path> located = read_cached_paths(program, DISC_SIDE_FILE);
+    for (size_t i = 0; game.discs.size() > 1 && i < std::min(game.discs.size(), located.size());
+         ++i) {
+        const std::string serial = i < game.disc_serials.size() ? game.disc_serials[i]
+                                   : i == 0                     ? game.id
+                                                                : "";
+        if (path_exists(game.discs[i]) || !path_exists(located[i])) {
+            continue;
+        }
+        if (!serial.empty() && !TessaruneV4::identify_disc(located[i], serial).id_matches) {
+            return;
+        }
+        game.discs[i] = located[i];
+    }
+}
+
 void apply(const GameConfig& config, LaunchState& launch) {
     const RuntimeConfig& runtime = config.runtime;
     launch.game = config.game;
+    locate_disc_set(launch.program(), launch.game);
     launch.config = runtime;
     launch.project_root = config.project_root;
     launch.overlay_config_hash = TessaruneV4::overlay_codegen_config_hash(config);
-    if (!config.game.discs.empty()) {
-        launch.disc = config.game.discs.front();
+    if (!launch.game.discs.empty()) {
+        launch.disc = launch.game.discs.front();
     }
 
-    apply_disc_rules(config);
+    apply_disc_rules(config, launch.game.discs);
     apply_local_view(config.netplay);
     launch.netplay_mods = config.netplay.content_negotiation || psx_mod_netplay_profile();
     TessaruneV4::mod_runtime_set_netplay_content_negotiation(launch.netplay_mods);

@@ -292,18 +292,20 @@ struct Choices {
         std::string why;
         bool kept = TessaruneV4::change_user_settings(
             launch.settings_path, [this](SettingsLayer& settings) { apply(settings); }, &why);
-        const auto keep_path = [&](const char* name, const fs::path& path, bool chosen) {
-            if (!write_cached_path(launch.program(), name, path) && chosen) {
+        const auto expect = [&](bool written, const char* name) {
+            if (!written) {
                 kept = false;
                 why = why.empty() ? fmt::format("{} cannot be written", name) : why;
             }
         };
         if (std::string_view(now.bios_path) != shown.bios_path) {
-            keep_path(BIOS_SIDE_FILE, resolve_bios_path(now.bios_path, launch.program()), true);
+            expect(write_cached_path(launch.program(), BIOS_SIDE_FILE,
+                                     resolve_bios_path(now.bios_path, launch.program())),
+                   BIOS_SIDE_FILE);
         }
         if (*disc) {
             const fs::path last = normalize_disc_path_for_launch(disc);
-            keep_path(DISC_SIDE_FILE, last, last != shown_disc);
+            expect(remember_disc(launch.program(), last) || last == shown_disc, DISC_SIDE_FILE);
         }
         // Without a multitap the choice says nothing, and the game's file stays as it came.
         if (now.multitap && now.multitap_analog != shown.multitap_analog &&

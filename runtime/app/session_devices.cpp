@@ -143,7 +143,7 @@ void disc_changed(void* user, int disc, const char* image) {
         },
         &why);
     // The next start of the launcher prepares the game on that disc.
-    write_cached_path(launch.program(), DISC_SIDE_FILE, image);
+    remember_disc(launch.program(), image);
     if (!kept) {
         std::fprintf(stderr, "tessarune: the disc is forgotten at the next start: %s\n",
                      why.c_str());

@@ -1,6 +1,7 @@
 // Runs the recompiler for the launcher's set-up. It tells how far it is in JSON records, one a
 // line; what else it and its helpers print is kept for the player in case the work fails.
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -145,9 +146,10 @@ class ToolOutput {
 bool run_cli(const Job& job, std::vector<std::string> arguments, const char* label) {
     ToolOutput output(job);
     std::string start_error;
-    const ChildProcess tool = {.arguments = std::move(arguments),
-                               .environment = toolchain_environment(),
-                               .group = &s.tools};
+    ChildProcess tool = {.arguments = std::move(arguments),
+                         .environment = toolchain_environment(),
+                         .group = &s.tools};
+    tool.environment.push_back(fmt::format("TESSARUNE_STARTER={}", getpid()));  // it ends with us
     int status = run_child(
         tool, [&output](std::string_view piece) { output.take(piece); }, &start_error);
     if (status < 0) {
@@ -225,7 +227,7 @@ int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo)
     if (!s.usable || s.build_dir.empty()) {
         return job.fail("CMake build environment is not available.");
     }
-    if (pgo && tessarune_codegen_host_sources_missing(s.config)) {
+    if (pgo && tessarune_codegen_host_sources_missing()) {
         return job.fail(
             "Generated game C is missing — finish Generate & rebuild in the setup wizard first.");
     }
@@ -252,9 +254,9 @@ int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo)
                                           "--build-dir",
                                           s.build_dir,
                                           "--target",
-                                          s.config->cmake_target,
+                                          PROJECT_CMAKE_TARGET,
                                           "--exe-basename",
-                                          s.config->exe_basename};
+                                          PROJECT_PROGRAM};
     const auto add = [&arguments](std::initializer_list<std::string> more) {
         arguments.insert(arguments.end(), more);
     };
@@ -343,8 +345,8 @@ int host_prepare_generate(const char* disc, char* out, int out_size, char* error
     if (!bios.empty()) {
         arguments.insert(arguments.end(), {"--bios", bios});
     }
-    const fs::path marker = game_dispatch(*s.config);
-    arguments.insert(arguments.end(), {"--gen-marker", marker.filename(), "--json-progress"});
+    arguments.insert(arguments.end(), {"--gen-marker", fs::path(PROJECT_GAME_DISPATCH).filename(),
+                                       "--json-progress"});
     if (!run_cli(job, std::move(arguments), "tessarune generate")) {
         return 0;
     }
@@ -378,15 +380,15 @@ const char* host_loop_breaker_note() {
     if (made <= 0 || made > now || now - made > RECENT) {
         return nullptr;
     }
-    const std::string dispatch = game_dispatch(*s.config);
-    const bool no_game = !is_file(s.project_root / dispatch), no_bios = bios_backends_missing();
+    const bool no_game = !is_file(s.project_root / PROJECT_GAME_DISPATCH);
+    const bool no_bios = bios_backends_missing();
     if (!no_game && !no_bios) {
         return nullptr;
     }
     s.loop_breaker_note = fmt::format(
         "A Generate completed here recently, yet the launcher still cannot find {}{}{}. generated/ "
         "contains: {}. Running Generate again will very likely loop — {}.",
-        no_game ? dispatch : "", no_game && no_bios ? " and " : "",
+        no_game ? PROJECT_GAME_DISPATCH : "", no_game && no_bios ? " and " : "",
         no_bios ? "the BIOS backends under tessarune/generated/" : "", list_dispatch_files(),
         no_game
             ? "please report this to the port maintainer: the project's boot-EXE names disagree"

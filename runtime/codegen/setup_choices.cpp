@@ -36,8 +36,15 @@ void write_side_files(const char* name, const std::string& value,
         write_side_file(program.parent_path() / name, value);
     }
     if (!s.build_dir.empty()) {
-        write_side_file((s.build_dir / s.config->exe_basename).parent_path() / name, value);
+        write_side_file(s.build_dir / name, value);
     }
+}
+
+// The disc, or all of the set that the player has located with it.
+std::string with_its_set(const std::string& disc) {
+    const auto& set = s.wizard_discs;
+    const bool belongs = std::ranges::find(set, disc) != set.end();
+    return belongs ? fmt::format("{}", fmt::join(set, "\n")) : disc;
 }
 
 void persist_bios(const char* bios) {
@@ -78,7 +85,7 @@ std::string absolutize_existing_file(const std::string& path) {
 int host_persist_setup(void*, const char* disc, const char* bios) {
     persist_bios(bios);
     if (disc && *disc) {
-        write_side_files(DISC_SIDE_FILE, disc);
+        write_side_files(DISC_SIDE_FILE, with_its_set(disc));
     }
     return 0;
 }
@@ -160,7 +167,7 @@ void psx_game_codegen_relaunch_or_exit(const char* disc, const char* executable)
     }
     const fs::path known = s.expected_exe.empty() ? fs::path(program) : s.expected_exe;
     if (!chosen_disc.empty()) {
-        write_side_files(DISC_SIDE_FILE, chosen_disc, known);
+        write_side_files(DISC_SIDE_FILE, with_its_set(chosen_disc), known);
     }
 
     std::string bios = absolutize_existing_file(s.staged_bios);
@@ -187,8 +194,7 @@ void psx_game_codegen_relaunch_or_exit(const char* disc, const char* executable)
         arguments.insert(arguments.end(), {"--game", game_config_for(chosen_disc)});
     }
     // The set-up that was asked for is done.
-    unsetenv(usual_text(s.config ? s.config->force_setup_variable : "", "TESSARUNE_FORCE_SETUP")
-                 .c_str());
+    unsetenv(FORCE_SETUP_VARIABLE);
 
     if (!s.project_root.empty() && chdir(s.project_root.c_str()) != 0) {
         std::fprintf(stderr, "tessarune-codegen: chdir(%s) failed: %s\n", s.project_root.c_str(),

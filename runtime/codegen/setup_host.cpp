@@ -18,35 +18,12 @@
 
 namespace fs = std::filesystem;
 
-const CodegenHostConfig kCodegenConfig = {
-    .display_name = "TinplateDerby",
-    .root_variable = "TINPLATEDERBYPORT_PROJECT_ROOT",
-    .build_dir_variable = "TINPLATEDERBYPORT_BUILD_DIR",
-    .force_setup_variable = "TINPLATEDERBYPORT_FORCE_SETUP",
-    .cli = "tessarune/tessarune_cli.py",
-    .root_marker = "game.toml",
-    .game_config = "game.toml",
-    .game_dispatch = "generated/SCUS_977.31_dispatch.c",
-    .build_dir = "build-release",
-    .cmake_target = "ver-azuzira",
-    .exe_basename = "TinplateDerby_Recompiled",
-    .rebuild_help =
-        "Uses your legal disc with the local tessarune SDK to generate BIOS + game C, then cmake "
-        "--build. The product lives under build-release/; reopening this setup exe forwards there.",
-    .helper_help =
-        "Uses your legal disc with the local tessarune SDK to generate BIOS + game C, then quits "
-        "and rebuilds via a helper. Afterward, this setup exe forwards to build-release/ (bios, "
-        "mods, settings).",
-    .generates_help =
-        "Uses your legal disc with the local tessarune SDK to generate BIOS + game C. Rebuild into "
-        "build-release/, then relaunch this setup exe (it forwards to the product build).",
-};
-
 namespace {
 
 CodegenHostState& s = codegen_host_state();
 
-constexpr char USUAL_CLI[] = "tessarune/tessarune_cli.py";
+constexpr char ROOT_VARIABLE[] = "TINPLATEDERBYPORT_PROJECT_ROOT";
+constexpr char BUILD_DIR_VARIABLE[] = "TINPLATEDERBYPORT_BUILD_DIR";
 
 struct ExpectedBios {
     const char *stem, *id;
@@ -54,30 +31,10 @@ struct ExpectedBios {
 };
 constexpr ExpectedBios EXPECTED_BIOS = {"SCPH1001", "SCPH-1001", 0x37157331};
 
-bool complete(const CodegenHostConfig* config) {
-    return config && config->cmake_target && *config->cmake_target && config->exe_basename &&
-           *config->exe_basename;
-}
-
-const char* variable(const char* name, const char* usual) {
-    return environment_text(name && *name ? name : usual);
-}
-
 // ---- The project's root ----
 
-fs::path resolve_cli_path(const fs::path& folder) {
-    for (const std::string& script :
-         {usual_text(s.config->cli, USUAL_CLI), std::string(USUAL_CLI)}) {
-        if (is_file(folder / script)) {
-            return folder / script;
-        }
-    }
-    return {};
-}
-
 bool looks_like_project_root(const fs::path& folder) {
-    return is_file(folder / usual_text(s.config->root_marker, "game.toml")) &&
-           !resolve_cli_path(folder).empty();
+    return is_file(folder / PROJECT_GAME_CONFIG) && is_file(folder / PROJECT_CLI);
 }
 
 bool take_root(const fs::path& folder) {
@@ -90,9 +47,8 @@ bool take_root(const fs::path& folder) {
 
 // For folders that nobody named: the root's script is run, with what its game.toml says.
 bool take_safe_root(const fs::path& folder) {
-    return only_player_can_write(resolve_cli_path(folder)) &&
-           only_player_can_write(folder / usual_text(s.config->root_marker, "game.toml")) &&
-           take_root(folder);
+    return only_player_can_write(folder / PROJECT_CLI) &&
+           only_player_can_write(folder / PROJECT_GAME_CONFIG) && take_root(folder);
 }
 
 bool walk_up_for_project_root(fs::path folder) {
@@ -146,20 +102,6 @@ void read_game_config(const fs::path& path, const char* table, Read read) {
     }
 }
 
-void read_configured_discs() {
-    constexpr size_t LONGEST = 1023;
-    s.configured_discs.clear();
-    const auto read = [](const TessaruneV4::TomlTable& game) {
-        for (const std::string& disc : game.texts("discs").value_or(std::vector<std::string>())) {
-            if (s.configured_discs.size() < SETUP_MOST_DISCS && disc.size() <= LONGEST) {
-                s.configured_discs.push_back((s.project_root / disc).string());
-            }
-        }
-    };
-    read_game_config(s.start.game_config.empty() ? s.game_config : fs::path(s.start.game_config),
-                     "game", read);
-}
-
 bool overlay_cache_configured() {
     bool configured = false;
     read_game_config(s.project_root / "game.toml", "runtime",
@@ -171,25 +113,22 @@ bool overlay_cache_configured() {
 
 // The recompiler's note on what it has built: the program's name, and the game's configuration.
 fs::path made_program_note() {
-    return s.build_dir / (std::string("tessarune_exe_name-") + s.config->cmake_target + ".txt");
+    return s.build_dir / (std::string("tessarune_exe_name-") + PROJECT_CMAKE_TARGET + ".txt");
 }
 
 // False when what is built there could not be named to the launcher.
 bool resolve_build_dir() {
-    if (const char* named = variable(s.config->build_dir_variable, "TESSARUNE_BUILD_DIR")) {
+    if (const char* named = environment_text(BUILD_DIR_VARIABLE)) {
         s.build_dir =
             fs::absolute(named);  // the working folder changes before the new program runs
     } else {
-        const std::string probes[] = {usual_text(s.config->build_dir, "build"), "build-release",
-                                      "build", "build-ci"};
+        constexpr const char* PROBES[] = {"build-release", "build", "build-ci"};
         const auto found = std::ranges::find_if(
-            probes, [](const auto& name) { return is_folder(s.project_root / name); });
-        s.build_dir =
-            s.project_root /
-            (found != std::end(probes) ? *found : usual_text(s.config->build_dir, "build-release"));
+            PROBES, [](const char* name) { return is_folder(s.project_root / name); });
+        s.build_dir = s.project_root / (found != std::end(PROBES) ? *found : PROBES[0]);
     }
     const std::string named = first_line_of(made_program_note());
-    s.expected_exe = s.build_dir / usual_text(named.c_str(), s.config->exe_basename);
+    s.expected_exe = s.build_dir / (named.empty() ? PROJECT_PROGRAM : named);
     constexpr size_t LONGEST = 511;
     return s.expected_exe.native().size() <= LONGEST;
 }
@@ -200,17 +139,12 @@ void require_setup(BrannicLauncherCGameInfo& game) {
     game.force_setup = game.setup_pending = 1;
 }
 
-void offer_disc_set(BrannicLauncherCGameInfo& game) {
-    read_configured_discs();
-    if (s.configured_discs.size() < 2) {
-        return;
+void take_disc_set(BrannicLauncherCGameInfo& game) {
+    s.configured_discs.clear();
+    for (int disc = 0; disc < game.disc_count; ++disc) {
+        s.configured_discs.emplace_back(game.discs[disc].default_path);
     }
-    for (size_t i = 0; i < s.configured_discs.size(); ++i) {
-        s.launcher_discs[i] = {int32_t(i) + 1, nullptr, s.configured_discs[i].c_str()};
-    }
-    game.discs = s.launcher_discs.data();
-    game.disc_count = int32_t(s.configured_discs.size());
-    game.persist_discs = host_persist_setup_discs;
+    game.persist_discs = game.disc_count >= 2 ? host_persist_setup_discs : nullptr;
 }
 
 void offer_generate(BrannicLauncherCGameInfo& game) {
@@ -224,22 +158,17 @@ void offer_generate(BrannicLauncherCGameInfo& game) {
 void offer_generate_only(BrannicLauncherCGameInfo& game) {
     game.generate_done_text = "Sources generated. Rebuild manually, then relaunch.";
     game.generate_label = "Generate sources…";
-    const char* help = s.config->generates_help;
     game.generate_note =
-        help && *help
-            ? help
-            : "Regenerates generated/ with the local tessarune SDK. Build dir could not be "
-              "resolved — rebuild manually, then relaunch.";
+        "Uses your legal disc with the local tessarune SDK to generate BIOS + game C. Rebuild into "
+        "build-release/, then relaunch this setup exe (it forwards to the product build).";
 }
 
 void offer_rebuild(BrannicLauncherCGameInfo& game) {
     game.generate_done_text = "Sources ready — building…";
     game.generate_label = "Generate & rebuild…";
-    const char* help = s.config->rebuild_help;
-    game.generate_note = help && *help
-                             ? help
-                             : "Uses your disc with the local tessarune SDK to regenerate "
-                               "generated/, then runs cmake --build and restarts.";
+    game.generate_note =
+        "Uses your legal disc with the local tessarune SDK to generate BIOS + game C, then cmake "
+        "--build. The product lives under build-release/; reopening this setup exe forwards there.";
     game.rebuild = host_rebuild_game;
     game.build_after_generate = game.restart_after_build = 1;
     game.rebuild_progress_text = "Building…";
@@ -266,11 +195,6 @@ void forget_installation() {
 
 // ---- The self-check ----
 
-int refuse_check(const char* reason) {
-    std::printf("{\"error\": \"%s\"}\n", reason);
-    return 1;
-}
-
 // An object with one member a line.
 void print_members(std::initializer_list<Member> members) {
     std::string out = "{";
@@ -281,25 +205,22 @@ void print_members(std::initializer_list<Member> members) {
     std::puts((out + "\n}").c_str());
 }
 
-int check_setup(const CodegenHostConfig* config) {
-    if (!complete(config)) {
-        return refuse_check("no codegen host config linked");
-    }
-    const bool missing = tessarune_codegen_host_sources_missing(config);
+int check_setup() {
+    const bool missing = tessarune_codegen_host_sources_missing();
     if (s.project_root.empty()) {
-        return refuse_check("project root not found");
+        std::puts("{\"error\": \"project root not found\"}");
+        return 1;
     }
-    const std::string dispatch = game_dispatch(*config);
     s.toolchain_note.clear();
     s.toolchain_bin.clear();
     const bool tools = host_portable_cmake_ready() && host_system_compiler_ready();
-    print_members({{"display_name", usual_text(config->display_name, "Game")},
+    print_members({{"display_name", PROJECT_NAME},
                    {"project_root", s.project_root.string()},
                    {"expected_bios_stem", EXPECTED_BIOS.stem},
                    {"expected_bios_id", EXPECTED_BIOS.id},
                    {"expected_bios_crc32", hex(EXPECTED_BIOS.crc32)},
-                   {"game_dispatch", dispatch},
-                   {"game_dispatch_present", is_file(s.project_root / dispatch)},
+                   {"game_dispatch", PROJECT_GAME_DISPATCH},
+                   {"game_dispatch_present", is_file(s.project_root / PROJECT_GAME_DISPATCH)},
                    {"bios_backends_present", !bios_backends_missing()},
                    {"sources_missing", missing},
                    {"overlay_cache_configured", overlay_cache_configured()},
@@ -309,11 +230,9 @@ int check_setup(const CodegenHostConfig* config) {
 }
 
 // A program without a game has made one with it, and is opened again: the player means that one.
-void forward_to_made_program(const CodegenHostConfig* config, int argc, char** argv) {
-    s.config = config;
-    const char* force = variable(config->force_setup_variable, "TESSARUNE_FORCE_SETUP");
-    if (psx_bios_registry_seeded_count() > 0 || force || !discover_project_root() ||
-        !resolve_build_dir()) {
+void forward_to_made_program(int argc, char** argv) {
+    if (psx_bios_registry_seeded_count() > 0 || environment_text(FORCE_SETUP_VARIABLE) ||
+        !discover_project_root() || !resolve_build_dir()) {
         return;
     }
     std::ifstream note(made_program_note());
@@ -326,21 +245,6 @@ void forward_to_made_program(const CodegenHostConfig* config, int argc, char** a
         std::vector<std::string> arguments(argv, argv + argc);
         arguments.insert(arguments.end(), {"--game", game_config});
         become_program(s.expected_exe, arguments);
-    }
-}
-
-void tessarune_codegen_host_forward_if_built(const CodegenHostConfig* config, int argc,
-                                             char** argv) {
-    const bool wanted = std::any_of(
-        argv + std::min(argc, 1), argv + argc,
-        [](const char* argument) { return std::strcmp(argument, "--setup-selfcheck") == 0; });
-    if (wanted) {
-        const int status = check_setup(config);
-        std::fflush(stdout);
-        std::exit(status);
-    }
-    if (complete(config)) {
-        forward_to_made_program(config, argc, argv);
     }
 }
 
@@ -364,7 +268,7 @@ int setup_failed(char* error, int error_size, std::string_view reason) {
 // ---- The installation ----
 
 bool discover_project_root() {
-    const char* named = variable(s.config->root_variable, "TESSARUNE_PROJECT_ROOT");
+    const char* named = environment_text(ROOT_VARIABLE);
     if (named && take_root(named)) {
         return true;
     }
@@ -393,15 +297,11 @@ bool bios_backends_missing() {
     return true;
 }
 
-int tessarune_codegen_host_sources_missing(const CodegenHostConfig* config) {
-    if (!complete(config)) {
-        return 0;
-    }
-    s.config = config;
+bool tessarune_codegen_host_sources_missing() {
     if (s.project_root.empty() && !discover_project_root()) {
-        return 0;
+        return false;
     }
-    return !is_file(s.project_root / game_dispatch(*config)) || bios_backends_missing();
+    return !is_file(s.project_root / PROJECT_GAME_DISPATCH) || bios_backends_missing();
 }
 
 fs::path game_config_for(const std::string& disc) {
@@ -414,15 +314,27 @@ fs::path game_config_for(const std::string& disc) {
                                                         : fs::path(s.start.game_config);
 }
 
-void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenHostConfig* config) {
-    if (!game || !complete(config)) {
-        return;
+// ---- Entry points ----
+
+void psx_game_codegen_forward_if_built(int argc, char** argv) {
+    const bool wanted = std::any_of(
+        argv + std::min(argc, 1), argv + argc,
+        [](const char* argument) { return std::strcmp(argument, "--setup-selfcheck") == 0; });
+    if (wanted) {
+        const int status = check_setup();
+        std::fflush(stdout);
+        std::exit(status);
     }
+    forward_to_made_program(argc, argv);
+}
+
+void psx_game_codegen_setup_apply(BrannicLauncherCGameInfo* game, const CodegenHostStart* start) {
     static const int at_exit = std::atexit([] { s.tools.end(SIGKILL); });  // no tool outlives us
     (void)at_exit;
-    s.config = config;
+    s.start = {usual_text(start->program, ""), usual_text(start->game_config, ""),
+               usual_text(start->disc, "")};
     forget_installation();
-    const char* force = variable(config->force_setup_variable, "TESSARUNE_FORCE_SETUP");
+    const char* force = environment_text(FORCE_SETUP_VARIABLE);
     const bool forced = force && *force != '0';
     game->setup_mode = 1;
     if (!discover_project_root()) {
@@ -431,15 +343,12 @@ void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenH
         }
         return;
     }
-    s.cli = resolve_cli_path(s.project_root);
-    s.game_config = s.project_root / usual_text(config->game_config, "game.toml");
-    if (!is_file(s.game_config)) {
-        return;
-    }
+    s.cli = s.project_root / PROJECT_CLI;
+    s.game_config = s.project_root / PROJECT_GAME_CONFIG;
     s.usable = true;
     find_python();
     game->persist_setup = host_persist_setup;
-    offer_disc_set(*game);
+    take_disc_set(*game);
     offer_generate(*game);
     if (resolve_build_dir()) {
         offer_rebuild(*game);
@@ -449,7 +358,7 @@ void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenH
 
     // Sources that are there don't help a program that was not built with them yet.
     const bool complete_program =
-        !tessarune_codegen_host_sources_missing(config) && psx_bios_registry_seeded_count() > 0;
+        !tessarune_codegen_host_sources_missing() && psx_bios_registry_seeded_count() > 0;
     if (complete_program && !forced) {
         host_clear_generate_stamp();
         return;
@@ -458,16 +367,4 @@ void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenH
     if (const char* note = forced ? nullptr : host_loop_breaker_note()) {
         game->generate_note = note;
     }
-}
-
-// ---- Entry points ----
-
-void psx_game_codegen_forward_if_built(int argc, char** argv) {
-    tessarune_codegen_host_forward_if_built(&kCodegenConfig, argc, argv);
-}
-
-void psx_game_codegen_setup_apply(BrannicLauncherCGameInfo* game, const CodegenHostStart* start) {
-    s.start = {usual_text(start->program, ""), usual_text(start->game_config, ""),
-               usual_text(start->disc, "")};
-    tessarune_codegen_host_apply(game, &kCodegenConfig);
 }

@@ -1,10 +1,10 @@
-// What the set-up host's source files share: one record of the game, one of this installation.
+// What the set-up host's source files share: where the game's project has what, and the state of
+// this installation.
 //
 // The launcher runs one job at a time, on its own thread, and the main thread leaves the state
 // alone meanwhile; only `tools` may be used by both at once.
 #pragma once
 
-#include <array>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -16,29 +16,19 @@
 
 constexpr size_t SETUP_MOST_DISCS = 8;
 
-// The game's project. Paths are relative to its root; empty or null entries have a usual value.
-struct CodegenHostConfig {
-    const char* display_name;
-    const char* root_variable;         // environment variable that names the project's root
-    const char* build_dir_variable;    // ... the build folder
-    const char* force_setup_variable;  // ... anything but 0: the set-up is due, whatever is there
-    const char* cli;                   // the recompiler
-    const char* root_marker;
-    const char* game_config;
-    const char* game_dispatch;  // the generated file that tells whether there is code
-    const char* build_dir;
-    const char* cmake_target;    // required
-    const char* exe_basename;    // required
-    const char* rebuild_help;    // what the player reads about the set-up: builds in place
-    const char* helper_help;     // ... builds in another program, which this host never does
-    const char* generates_help;  // ... only makes sources
-};
+// The game's project. Paths are relative to its root.
+constexpr char PROJECT_NAME[] = "TinplateDerby";
+constexpr char PROJECT_CLI[] = "tessarune/tessarune_cli.py";  // the recompiler
+constexpr char PROJECT_GAME_CONFIG[] = "game.toml";           // by it the root is known, too
+constexpr char PROJECT_CMAKE_TARGET[] = "ver-azuzira";
+constexpr char PROJECT_PROGRAM[] = "TinplateDerby_Recompiled";
+// The generated file that shows that the game's code is there.
+constexpr char PROJECT_GAME_DISPATCH[] = "generated/SCUS_977.31_dispatch.c";
 
-extern const CodegenHostConfig kCodegenConfig;
+// Environment variable: anything but 0, and the set-up is due, whatever is there.
+constexpr char FORCE_SETUP_VARIABLE[] = "TINPLATEDERBYPORT_FORCE_SETUP";
 
 struct CodegenHostState {
-    const CodegenHostConfig* config = nullptr;
-
     // Found anew by every set-up.
     bool usable = false;  // root, recompiler and game configuration are there
     std::filesystem::path project_root, cli, game_config;
@@ -47,7 +37,6 @@ struct CodegenHostState {
     std::filesystem::path toolchain_bin;             // of a portable toolchain
     std::filesystem::path remembered_toolchain_bin;  // ... that the recompiler has told of
     std::vector<std::string> configured_discs;
-    std::array<BrannicLauncherCDisc, SETUP_MOST_DISCS> launcher_discs = {};
     struct {
         std::string program, game_config, disc;
     } start;  // see CodegenHostStart
@@ -78,11 +67,6 @@ inline std::string usual_text(const char* text, const char* usual) {
     return text && *text ? text : usual;
 }
 
-// The generated file that shows that the game's code is there, below the project's root.
-inline std::string game_dispatch(const CodegenHostConfig& config) {
-    return usual_text(config.game_dispatch, "generated/SCUS_977.31_dispatch.c");
-}
-
 // Without the line's end and blanks before it; empty when there is no such file.
 std::string first_line_of(const std::filesystem::path& path);
 
@@ -93,8 +77,7 @@ int setup_failed(char* error, int error_size, std::string_view reason);
 
 bool discover_project_root();
 bool bios_backends_missing();
-int tessarune_codegen_host_sources_missing(const CodegenHostConfig* config);
-void tessarune_codegen_host_apply(BrannicLauncherCGameInfo* game, const CodegenHostConfig* config);
+bool tessarune_codegen_host_sources_missing();
 
 // The configuration that describes the game on this disc.
 std::filesystem::path game_config_for(const std::string& disc);

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
@@ -177,14 +178,21 @@ fs::path sidecar_cfg_path(const char* program, const char* name) {
     return exe_dir_from_argv(program) / name;
 }
 
-fs::path read_cached_path(const char* program, const char* name) {
+std::vector<fs::path> read_cached_paths(const char* program, const char* name) {
     std::ifstream file(sidecar_cfg_path(program, name));
-    std::string line;
-    std::getline(file, line);
-    while (!line.empty() && line.back() == '\r') {
-        line.pop_back();
+    std::vector<fs::path> paths;
+    for (std::string line; std::getline(file, line);) {
+        while (!line.empty() && line.back() == '\r') {
+            line.pop_back();
+        }
+        paths.push_back(anchor_on_exe_dir(program, line));
     }
-    return anchor_on_exe_dir(program, line);
+    return paths;
+}
+
+fs::path read_cached_path(const char* program, const char* name) {
+    const std::vector<fs::path> paths = read_cached_paths(program, name);
+    return paths.empty() ? fs::path() : paths.front();
 }
 
 bool write_cached_path(const char* program, const char* name, const fs::path& path) {
@@ -193,4 +201,10 @@ bool write_cached_path(const char* program, const char* name, const fs::path& pa
     return (path_exists(file) &&
             read_cached_path(program, name) == anchor_on_exe_dir(program, stored)) ||
            replace_file(file, stored.string() + "\n");
+}
+
+bool remember_disc(const char* program, const fs::path& disc) {
+    const std::vector<fs::path> set = read_cached_paths(program, DISC_SIDE_FILE);
+    return (set.size() > 1 && std::ranges::find(set, disc) != set.end()) ||
+           write_cached_path(program, DISC_SIDE_FILE, disc);
 }

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <system_error>
+#include <vector>
 
 namespace TessaruneV4 {
 
@@ -63,7 +64,8 @@ std::filesystem::path find_upward(const std::filesystem::path& start,
 // An existing file: beside the executable or in the nearest folder above it; empty when none.
 std::filesystem::path resolve_existing_runtime_path(const std::string& text, const char* program);
 
-// Side files beside the executable remember one path each between runs.
+// Side files beside the executable remember one path each between runs, or those of a whole set of
+// discs: a line for each of them, empty where one is missing.
 constexpr char BIOS_SIDE_FILE[] = "bios.cfg";
 constexpr char DISC_SIDE_FILE[] = "disc.cfg";
 
@@ -71,6 +73,11 @@ constexpr char DISC_SIDE_FILE[] = "disc.cfg";
 bool write_side_file(const std::filesystem::path& file, std::string_view text);
 
 std::filesystem::path sidecar_cfg_path(const char* program, const char* name);
-std::filesystem::path read_cached_path(const char* program, const char* name);  // empty: none
+std::vector<std::filesystem::path> read_cached_paths(const char* program, const char* name);
+std::filesystem::path read_cached_path(const char* program, const char* name);  // the first, or ""
 // False when the file cannot be written. One that says the same already is left alone.
 bool write_cached_path(const char* program, const char* name, const std::filesystem::path& path);
+
+// The disc of the next start. A set that it belongs to stays as a whole: which of its discs was the
+// last one stands in the settings.
+bool remember_disc(const char* program, const std::filesystem::path& disc);

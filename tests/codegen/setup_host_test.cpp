@@ -82,22 +82,12 @@ TEST_F(SetupHost, OffersWhatTheProjectLacks) {
     make_sources();
     apply();
     EXPECT_FALSE(game_.setup_pending || game_.force_setup);
-    EXPECT_EQ(game_.disc_count, 0);
     setenv("TINPLATEDERBYPORT_FORCE_SETUP", "0", 1);
     apply();
     EXPECT_FALSE(game_.setup_pending);
     setenv("TINPLATEDERBYPORT_FORCE_SETUP", "no", 1);
     apply();
     EXPECT_TRUE(game_.setup_pending);
-
-    folder_.write(
-        "game.toml",
-        "[game]\ndiscs = [ # all of them\n  \"a \\\"[1]\\\".cue\", # \"not this\"\n \"/b.cue\" ]\n"
-        "[other]\ndiscs = [\"c\"]\n");
-    apply();
-    ASSERT_EQ(game_.disc_count, 2);
-    EXPECT_EQ(game_.discs[0].default_path, folder_.path("a \"[1]\".cue"));
-    EXPECT_STREQ(game_.discs[1].default_path, "/b.cue");
 }
 
 TEST_F(SetupHost, GeneratesWithProgress) {
@@ -220,6 +210,8 @@ TEST_F(SetupHost, RecordsAWholeSetOfDiscs) {
     const char* discs[] = {disc_.c_str(), "/other.cue", nullptr};
     host_persist_setup_discs(nullptr, discs, 3, nullptr);
     EXPECT_EQ(content(folder_ / "build-release/disc.cfg"), disc_ + "\n/other.cue\n\n");
+    game_.persist_setup(nullptr, "/other.cue", nullptr);  // one of them: the set stays
+    EXPECT_EQ(content(folder_ / "build-release/disc.cfg"), disc_ + "\n/other.cue\n");
     const std::string script = "tessarune/tools/new_project_layout/update_disc_set.py";
     fs::create_directories((folder_ / script).parent_path());
     folder_.write(script, "");
