@@ -161,6 +161,8 @@ class Job:
         if status != 0:
             if problem := known_problem(output):
                 raise BuildError(problem)
+            if status == -signal.SIGKILL:
+                raise BuildError(f"{command[0]} was ended, perhaps because memory ran out")
             raise BuildError(first_problem(output) or f"{command[0]} ended with {status}; see {self.log}", output)
 
     def once(self, result, inputs, make):
