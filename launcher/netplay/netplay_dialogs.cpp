@@ -261,7 +261,7 @@ void draw_queues(LauncherModel& m) {
 
 void draw_match_found(LauncherModel& m) {
     const int state = lobby_ask(m, &LobbyHost::automatch_state, 0);
-    dialog("Match found", state == 2 || state == 3, 440, [&] {
+    const auto contents = [&] {
         BrannicLauncherCMatchOffer match = {};
         const bool known = lobby_ask(m, &LobbyHost::automatch_match, 0, &match);
         const std::string opponent = field_text(match.opponent);
@@ -304,7 +304,8 @@ void draw_match_found(LauncherModel& m) {
         }
         text_wrapped(g_th->text_dim,
                      "Declining or letting this lapse puts you on a short queue cooldown.");
-    });
+    };
+    dialog("Match found", state == 2 || state == 3, 440, contents, Turn::AT_ONCE);
 }
 
 // ---- Players one would rather not meet ---------------------------------------------------------

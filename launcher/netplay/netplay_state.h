@@ -63,16 +63,18 @@ struct NetplayState {
     bool joined_lan = false;
     std::string lan_address;  // where the joined one is
     int room_size = 2;
-    bool room_settings_open = false, room_mods_open = false;
-    bool rom_later = false;  // the player selects his copy of the game another time
-    bool files_open = false;
-    std::string files_key;      // of the missing files when they were last shown
-    double declines_until = 0;  // seconds: seats are not swapped before
+    struct Room {  // as the player has it on his screen; the next one begins anew
+        bool settings_open = false, mods_open = false, files_open = false;
+        std::optional<std::string> postponed_disc;  // the wrong one, or none, that stays for now
+        std::string files_key;      // of the missing files when they were last shown
+        double declines_until = 0;  // seconds: seats are not swapped before
+        ChatInput chat;
+    } room;
 
     // ---- What the host of a room decides ----
     bool match_read = false;
     int input_delay = 6, prediction = 10;  // frames
     bool delay_by_hand = false, prediction_by_hand = false, rollback = true;
 
-    ChatInput room_chat, server_chat;
+    ChatInput server_chat;
 };

@@ -12,3 +12,4 @@ void draw_game_needed(LauncherModel& m, const LobbySnapshot& room);
 void draw_files_needed(LauncherModel& m, const LobbySnapshot& room);
 
 void lobby_pick_game_rom(LauncherModel& m);  // asks for the game's medium
+void lobby_ask_for_files(LauncherModel& m);  // ... and for what the room's mods need

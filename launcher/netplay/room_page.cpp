@@ -99,7 +99,7 @@ void draw_swap_state(LauncherModel& m) {
         default:
             break;
     }
-    const double left = m.netplay.declines_until - ui_input_seconds();
+    const double left = m.netplay.room.declines_until - ui_input_seconds();
     if (left > 0) {
         text(g_th->text_dim,
              fmt::format("Declining seat requests for another {} s.", static_cast<int>(left) + 1));
@@ -150,11 +150,9 @@ void draw_seats(LauncherModel& m, const LobbySnapshot& room) {
 
 // ---- The foot ----------------------------------------------------------------------------------
 
-// Why the match can't begin; empty when it can.
+// Why the match can't begin though this player has everything; empty when it can.
 std::string start_blocker(const LobbySnapshot& room) {
-    return room.members < 2                   ? "Waiting for another player to join"
-           : room.local_not_ready             ? "Select your copy of the game first"
-           : !room.local_missing_text.empty() ? "Select the files this lobby's mods need first"
+    return room.members < 2 ? "Waiting for another player to join"
            : !room.not_ready_names.empty()
                ? "Waiting for every player to be ready (their copy of the game, or this lobby's "
                  "mods): " +
@@ -188,7 +186,7 @@ void draw_lobby(LauncherModel& m) {
     }
     lobby_pane("lobby_side", {0, chat_height}, [&] {
         if (lobby_offers(m, ROOM_CHAT.send, ROOM_CHAT.count, ROOM_CHAT.get)) {
-            draw_chat_panel(m, ROOM_CHAT, m.netplay.room_chat);
+            draw_chat_panel(m, ROOM_CHAT, m.netplay.room.chat);
         } else {
             eyebrow_tracked(ROOM_CHAT.title);
             text_wrapped(g_th->text_dim, "This build does not have lobby chat.");
@@ -222,21 +220,32 @@ void draw_lobby_footer(LauncherModel& m) {
     }
     ImGui::SameLine(0, 10);
     if (button(room.local_is_host ? "Settings" : "Room Info", {side, BUTTON})) {
-        m.netplay.room_settings_open = true;
+        m.netplay.room.settings_open = true;
     }
     tooltip(room.local_is_host ? "Room address, match settings, and the mod plan"
                                : "Room address and the settings the host chose");
     if (m.game.mod_provider) {
         ImGui::SameLine(0, 10);
         if (button(room.local_is_host ? "Mods" : "View Mods", {side, BUTTON})) {
-            m.netplay.room_mods_open = true;
+            m.netplay.room.mods_open = true;
         }
         tooltip(room.local_is_host ? "Pick the mods everyone in this lobby will run"
                                    : "See the mods the host has enabled for this lobby");
     }
     const float left = ImGui::GetItemRectMax().x + g_th->space_md;
     ImGui::SetCursorScreenPos({right - PLAY, at.y});
-    if (room.local_is_host) {
+    const bool lacks_files = !room.local_missing_text.empty();
+    if (room.local_not_ready || lacks_files) {  // the way back from "Later"
+        const char* const missing = room.local_not_ready ? m.game.medium_word : "Files";
+        if (neon_cta("##lobby_select", fmt::format("Select {}…", missing).c_str(), {PLAY, BUTTON},
+                     true, false)) {
+            room.local_not_ready ? lobby_pick_game_rom(m) : lobby_ask_for_files(m);
+        }
+        tooltip(room.local_not_ready
+                    ? "The match cannot start until you select your copy of the game."
+                    : "Select the files this lobby's mods need first",
+                Tip::AT_ONCE);
+    } else if (room.local_is_host) {
         const std::string blocker = start_blocker(room);
         if (neon_cta("##lobby_play", "PLAY", {PLAY, BUTTON}, blocker.empty(), true)) {
             np_start_match(m);
@@ -245,12 +254,6 @@ void draw_lobby_footer(LauncherModel& m) {
         if (!blocker.empty()) {
             stand_beside_play(blocker, left, right - PLAY - g_th->space_md);
         }
-    } else if (room.local_not_ready) {
-        if (neon_cta("##lobby_select_rom", fmt::format("Select {}…", m.game.medium_word).c_str(),
-                     {PLAY, BUTTON}, true, false)) {
-            lobby_pick_game_rom(m);
-        }
-        tooltip("The match cannot start until you select your copy of the game.", Tip::AT_ONCE);
     } else {
         stand_beside_play("Waiting for the host to start…", left, right);
     }

@@ -428,8 +428,18 @@ static void place_beside_line() {
                             {x / screen.x, above ? 1.0f : 0.0f});
 }
 
+// Over what is drawn now.
+static bool dialog_above() {
+    const ImGuiContext& g = *ImGui::GetCurrentContext();
+    const int level = g.BeginPopupStack.Size;
+    const ImGuiWindow* const window =
+        g.OpenPopupStack.Size > level ? g.OpenPopupStack[level].Window : nullptr;
+    return window && window->Flags & ImGuiWindowFlags_Modal;
+}
+
 void tooltip(std::string_view words, Tip when) {
-    if (words.empty() || ImGui::IsItemActive() ||
+    // ImGui 1.86 ends the program for a tooltip below a dialog that has just opened.
+    if (words.empty() || dialog_above() || ImGui::IsItemActive() ||
         !ImGui::IsItemHovered(ImGuiHoveredFlags_AllowWhenDisabled)) {
         return;
     }
@@ -689,8 +699,9 @@ void progress_bar(float fraction, float height) {
 
 // ---- Dialogs -----------------------------------------------------------------------------------
 
-bool dialog(const char* title, bool open, float width, const Contents& contents) {
-    if (open && !ImGui::IsPopupOpen(title)) {
+bool dialog(const char* title, bool open, float width, const Contents& contents, Turn turn) {
+    // Two that open at one place would close each other in every frame, and neither be seen.
+    if (open && !ImGui::IsPopupOpen(title) && (turn == Turn::AT_ONCE || !dialog_above())) {
         ImGui::OpenPopup(title);
     }
     const ImGuiViewport* viewport = ImGui::GetMainViewport();

@@ -122,7 +122,10 @@ void progress_bar(float fraction, float height);
 
 // ---- Dialogs ----
 
-// A question over the window, as long as `open` holds. False while it does not show.
-bool dialog(const char* title, bool open, float width, const Contents& contents);
+// A question over the window, as long as `open` holds. False while it does not show: another one
+// may stand there first. What can't wait takes its place until it is answered.
+enum class Turn { NEXT, AT_ONCE };
+bool dialog(const char* title, bool open, float width, const Contents& contents,
+            Turn turn = Turn::NEXT);
 // In a dialog: Escape or the gamepad's way back.
 bool dialog_cancelled();
