@@ -11,8 +11,11 @@
 namespace {
 
 constexpr uint32_t LONGEST_INPUT = 2 * 0xFFFF;  // halfwords of the longest command
-// The input of a macroblock is never shorter than twelve halfwords, so this holds every picture.
+// The input of a macroblock is never shorter than twelve halfwords, but for the last one of a
+// picture, so this holds every picture.
+constexpr uint32_t MOST_BYTES_OF_A_HALFWORD = 64;
 constexpr uint32_t LONGEST_OUTPUT = 0x800000;
+static_assert(MOST_BYTES_OF_A_HALFWORD * (LONGEST_INPUT + 1) <= LONGEST_OUTPUT);
 constexpr uint64_t NEVER = UINT64_MAX;
 
 constexpr uint32_t CYCLES_PER_HUNDREDTH = PSX_CYCLES_PER_SECOND / 100;
@@ -76,8 +79,8 @@ uint32_t halfwords_of(uint32_t command) {
 }
 
 // Whether the first part of the present command's input was decoded already, and is gone.
-bool has_begun() {
-    return s.r.busy && s.r.expected_halfwords < halfwords_of(s.r.command);
+bool has_begun(const Registers& r = s.r) {
+    return r.busy && r.expected_halfwords < halfwords_of(r.command);
 }
 
 uint32_t status() {
@@ -263,6 +266,12 @@ void pass_header(SnapshotCursor& cursor, Header& header) {
     SNAPSHOT_FIELDS(cursor, r.input_count, r.output_size, header.picture_age);
 }
 
+// What is still to come of a picture is put behind the pixels that are there.
+bool has_room(const Registers& r) {
+    return !has_begun(r) ||
+           r.output_size + MOST_BYTES_OF_A_HALFWORD * (r.expected_halfwords + 1) <= LONGEST_OUTPUT;
+}
+
 bool parse(const void* data, uint32_t length, Header& header) {
     if (!data || length < SECTION_HEADER) {
         return false;
@@ -273,7 +282,7 @@ bool parse(const void* data, uint32_t length, Header& header) {
     const Registers& r = header.r;
     return (header.version == 1 || header.version == VERSION) && r.input_count <= LONGEST_INPUT &&
            r.expected_halfwords <= LONGEST_INPUT && r.output_size <= LONGEST_OUTPUT &&
-           r.output_pos <= r.output_size && r.output_depth <= DEPTH_15 &&
+           r.output_pos <= r.output_size && r.output_depth <= DEPTH_15 && has_room(r) &&
            cursor.remaining() >= 2 * size_t(r.input_count) + r.output_size;
 }
 

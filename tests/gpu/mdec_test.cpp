@@ -200,6 +200,13 @@ TEST_F(Mdec, StatesGoOnInTheMiddleOfACommand) {
     EXPECT_TRUE(refused(8, 0x20000)) << "more input than a command can have";
     EXPECT_TRUE(refused(48, 1)) << "read beyond the output";
     EXPECT_TRUE(refused(324, 3)) << "input that is not there";
+
+    std::vector<uint8_t> full = with_input;  // a picture that has begun, with pixels for all memory
+    full.resize(full.size() + 0x800000);
+    store_le(&full[4], 0x3000FFFFu);
+    store_le(&full[8], 2 * 0xFFFFu - 12);
+    store_le(&full[328], 0x800000u);
+    EXPECT_FALSE(mdec_snapshot_read(full.data(), uint32_t(full.size())));
 }
 
 }  // namespace
