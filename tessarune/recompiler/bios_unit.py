@@ -1,8 +1,8 @@
 """Writes the units of a BIOS image: its functions, and the tables and records of its backend.
 
-ROM code cannot be interpreted, so every address at which it can go on has a row in the dispatch
-table. The resident kernel runs in RAM; its rows stand under RAM addresses, and games may replace
-parts of it, which its functions look for while they run.
+Every address at which the code can go on has a row in the dispatch table; what has none is interpreted.
+The resident kernel runs in RAM; its rows stand under RAM addresses, and games may replace parts of it,
+which its functions look for while they run.
 """
 
 import hashlib

@@ -2,7 +2,7 @@
 
 A branch that is always taken, or a table whose end nobody marked, leads from code into data. A game
 runs all the same: what is no instruction is left to the interpreter, should it ever be reached, and
-told in `gaps`. BIOS code in ROM has no interpreter, so there it is an error with its address. Guesses
+told in `gaps`. The built-in BIOS lists its functions, so there it is an error with its address. Guesses
 (words that look like function pointers, stretches that nothing was seen to jump to) are followed on
 trial and dropped whole when they turn out to be data.
 """

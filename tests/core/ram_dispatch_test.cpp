@@ -138,6 +138,19 @@ TEST_F(ModifiedRam, ALateLoadArrivesWhenTheRunEnds) {
     EXPECT_EQ(cpu.gpr[V0], 77u);
 }
 
+// A state may stand where its version had translated the BIOS on from, and this one has not.
+TEST_F(ModifiedRam, TheBuiltInBiosGoesOnWithoutATranslation) {
+    const PsxBiosImage image = {.size = PSX_BIOS_ROM_BYTES, .bundled = 1};
+    PsxBiosBackend backend = no_bios_backend;
+    backend.image = &image;
+    psx_bios_activate(&backend);
+    const uint32_t code[] = {addiu(V0, 0, 40), addiu(V0, V0, 2), jr(RA), NOP};
+    std::memcpy(const_cast<uint8_t*>(memory_get_bios_rom_ptr()) + 0x100, code, sizeof code);
+    psx_dispatch_call(&cpu, 0xBFC00104, RETURN);
+    EXPECT_EQ(cpu.gpr[V0], 2u);
+    psx_bios_activate(&no_bios_backend);
+}
+
 TEST_F(ModifiedRam, CallsIntoTheKernelComeBackToTheInterpreter) {
     put(KERNEL, {jr(RA), addiu(V0, 0, 40)});
     put(CODE, {addiu(T0, RA, 0), jump(3, KERNEL), NOP, addiu(V0, V0, 2), jr(T0), NOP});

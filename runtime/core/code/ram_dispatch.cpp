@@ -261,16 +261,16 @@ bool run_overlay(CPUState* cpu, uint32_t target) {
     return overlay_loader_dispatch(cpu, target);
 }
 
-// The translation of a player's own BIOS may lack functions that nothing visibly leads to. The one
-// that ships with the program has all of them.
-bool is_players_rom(uint32_t address) {
-    return psx_physical(address) - 0x1FC00000u < psx_bios_image.size && !psx_bios_image.bundled;
+// The translation of a BIOS may lack functions that nothing visibly leads to. And a saved state may
+// stand where only the translation of an earlier version began a block.
+bool is_rom(uint32_t address) {
+    return psx_physical(address) - 0x1FC00000u < psx_bios_image.size;
 }
 
 // Whether memory at the target is code that may be interpreted.
 bool admit(uint32_t target) {
     if (psx_game_address_in_text(target) || dirty_ram_is_dirty(target) ||
-        guest_span_contains(target) || is_players_rom(target)) {
+        guest_span_contains(target) || is_rom(target)) {
         return true;
     }
     // Games also write code into their own data, which nobody watches until it runs.
@@ -356,7 +356,7 @@ class Run {
   private:
     void enter_page(uint32_t pc) {
         page_ = pc >> CODE_PAGE_SHIFT;
-        page_is_dirty_ = dirty_ram_is_dirty(pc) || is_players_rom(pc);
+        page_is_dirty_ = dirty_ram_is_dirty(pc) || is_rom(pc);
         page_is_ours_ = page_is_dirty_ && !from_text_ && !from_kernel_;
     }
 
