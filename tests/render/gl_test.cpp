@@ -172,6 +172,15 @@ TEST_F(OpenGl, TheRenderThreadDrawsTheSame) {
     EXPECT_EQ(rt_get_stats().frames_produced, 3u);
 }
 
+TEST_F(OpenGl, AtMostEightFramesWaitToBeDrawn) {
+    start(1);
+    for (const int wanted : {0, 64}) {
+        ASSERT_TRUE(gl_renderer_render_thread_start(wanted));
+        EXPECT_EQ(rt_get_stats().max_frames_ahead, wanted ? 8 : 1);
+        gl_renderer_render_thread_stop();
+    }
+}
+
 // Where frames queue up, the thread never rests between them.
 TEST_F(OpenGl, NoFrameIsHeavyBecauseTheDisplayKeepsItWaiting) {
     constexpr uint32_t WAIT_MS = 40;
@@ -567,10 +576,40 @@ TEST_F(OpenGl, ADisplayMayRunOverTheEdgeOfVram) {
     EXPECT_EQ(pixel(320, 479), 0xF80000);
 }
 
+// What a picture leaves free of its screen is black, as on a television.
+TEST_F(OpenGl, ArtworkStandsAroundTheScreen) {
+    start(1);
+    constexpr unsigned char RED[] = {255, 0, 0, 255};
+    gl_renderer_set_bezel(RED, 1, 1);
+    gl_renderer_set_display_aspect(16, 9);
+    send({0x0200FF00, xy(0, 0), xy(320, 200)});
+    const Shot pixel([] { gl_renderer_present_vram(0, 0, 320, 200, 0, 0); });
+    constexpr int SCREEN = 60, PICTURE = 90;  // 360 and 300 rows of 480
+    EXPECT_EQ(pixel(320, SCREEN - 2), 0xFF0000);
+    EXPECT_EQ(pixel(320, SCREEN + 1), 0);
+    EXPECT_EQ(pixel(320, PICTURE - 2), 0);
+    EXPECT_EQ(pixel(320, PICTURE + 1), 0x00F800);
+    gl_renderer_set_display_aspect(4, 3);
+    gl_renderer_set_bezel(nullptr, 0, 0);
+}
+
 // Shows what effects take for lights and surfaces in space.
 static std::string make_mask_effect(const TemporaryFolder& folder) {
     folder.write("mask.frag", "void main() { o = vec4(texture(u_mask, v_uv).rrr, 1.0); }");
     return folder.write("mask.pfx", "pfx 1\npass mask\nshader mask.frag\ninput u_mask mask\n");
+}
+
+// The variable counts once in a run: in one of its own.
+TEST(PostShader, OfTheEnvironmentNeedsNoSetting) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const TemporaryFolder folder;
+    const std::string chain = make_mask_effect(folder);
+    const auto has_chain = [&chain] {
+        setenv("PSX_POST_SHADER", chain.c_str(), 1);
+        OPENGL_RENDERER.follow_settings();
+        std::exit(!gl_renderer_post_shader_loaded());
+    };
+    EXPECT_EXIT(has_chain(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(OpenGl, EffectsFollowADisplayOverTheEdgeOfVram) {

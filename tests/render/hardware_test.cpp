@@ -612,7 +612,13 @@ TEST_P(Hardware, WidePicturesShowWhatLiesBesideTheScreen) {
     EXPECT_EQ(pixel(margin, 6), green);
     EXPECT_EQ(pixel(width - 1, 6), black);
     gpu_write_gp1(0x03000000);
-    EXPECT_TRUE(presenter().show_vram({key, 0, width, 240, 240, true}));
+    const auto shown_height = [&](int lines) {
+        EXPECT_TRUE(presenter().show_vram({key, 0, width, lines, lines, true}));
+        VideoTelemetrySnapshot telemetry;
+        psx_video_telemetry_snapshot(&telemetry);
+        return telemetry.shown_height;
+    };
+    EXPECT_EQ(shown_height(224), shown_height(240) * 224 / 240);
 
     // Marked pixels of the surface stay as they are, too.
     send({0xE6000001, 0x60F80000, xy(0x7E2, 0), xy(40, 2)});
