@@ -409,7 +409,7 @@ bool keys_play(const LauncherModel& m, int player) {
 // Beside a gamepad nobody has the keys of a player who has only them.
 bool keys_play_for_both(const LauncherModel& m) {
     const auto yields = [&m](int player) {
-        return player_pad_connected(m, player) &&
+        return player_holds_pad(m, player) &&
                m.settings.player_source[1 - player] == LAUNCHER_SOURCE_KEYBOARD;
     };
     return has_binding_files(m) && keys_play(m, 0) && keys_play(m, 1) && !yields(0) && !yields(1);
@@ -460,6 +460,9 @@ void draw_gamepad_bindings(LauncherModel& m) {
     if (both_have_this_model(m)) {
         text_wrapped(g_th->text_dim,
                      "Both players' gamepads are of one model: these buttons hold for both.");
+    }
+    if (const std::string note = stand_in_note(m, m.player); !note.empty()) {
+        text_wrapped(g_th->text_dim, note + " It has buttons of its own.");
     }
     if (m.controls.pads_switched_off) {
         text_wrapped(g_th->warn, "No gamepad plays: input.ini has \"enabled = false\".");

@@ -164,10 +164,8 @@ Connection connection_of(const LauncherModel& m, int player) {
         return {"connected", g_th->ok, true};
     }
     const bool keyboard = m.settings.player_source[player] == LAUNCHER_SOURCE_KEYBOARD;
-    if (!keyboard && !own.stand_in.empty()) {
-        return {
-            "another for now", g_th->ok, true,
-            fmt::format("This gamepad is not plugged in. {} plays in its place.", own.stand_in)};
+    if (const std::string note = stand_in_note(m, player); !note.empty()) {
+        return {"another for now", g_th->ok, true, note};
     }
     if (!keyboard && !own.has_own_keys) {
         return {"disconnected", g_th->warn, false};
@@ -235,6 +233,17 @@ const LauncherPadInfo* connected_pad(std::string_view guid) {
 bool player_pad_connected(const LauncherModel& m, int player) {
     return m.settings.player_source[player] == LAUNCHER_SOURCE_GAMEPAD &&
            launcher_model_pad_instance(m, player) != 0;
+}
+
+std::string stand_in_note(const LauncherModel& m, int player) {
+    const std::string& stand_in = m.controls.players[static_cast<size_t>(player)].stand_in;
+    return stand_in.empty()
+               ? ""
+               : fmt::format("This gamepad is not plugged in. {} plays in its place.", stand_in);
+}
+
+bool player_holds_pad(const LauncherModel& m, int player) {
+    return player_pad_connected(m, player) || !stand_in_note(m, player).empty();
 }
 
 static void draw_source_selectables(LauncherModel& m, int player) {

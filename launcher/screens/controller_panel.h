@@ -2,6 +2,8 @@
 #pragma once
 
 #include <span>
+#include <string>
+#include <string_view>
 
 #include "launcher/gamepads.h"
 #include "launcher/model.h"
@@ -12,6 +14,9 @@ extern std::span<const LauncherPadInfo> g_pads;
 const LauncherPadInfo* connected_pad(std::string_view guid);  // null: not plugged in
 // Whether the player's own gamepad is plugged in.
 bool player_pad_connected(const LauncherModel& m, int player);
+// What plays while it is not; empty where there is nothing to tell.
+std::string stand_in_note(const LauncherModel& m, int player);
+bool player_holds_pad(const LauncherModel& m, int player);  // their own or another
 
 // Keys and buttons stand in files of their own; else in the settings.
 bool has_binding_files(const LauncherModel& m);

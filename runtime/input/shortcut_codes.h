@@ -10,6 +10,14 @@ enum {
     SHORTCUT_CHORDS = 1000     // + a bit for each of SDL's buttons
 };
 
+// A single button is a chord with Back: whichever way it was written, this is what must be held.
+constexpr int32_t shortcut_chord(int32_t code) {
+    constexpr int32_t BACK = 1 << 4;
+    return code >= SHORTCUT_BUTTONS && code < SHORTCUT_HALF_AXES
+               ? SHORTCUT_CHORDS + (1 << (code - SHORTCUT_BUTTONS) | BACK)
+               : code;
+}
+
 constexpr bool is_shortcut_code(int32_t code) {
     constexpr int BUTTONS = 26, HALF_AXES = 12, BUTTONS_OF_CHORDS = 21;
     return code == 0 || (code >= SHORTCUT_BUTTONS && code < SHORTCUT_BUTTONS + BUTTONS) ||

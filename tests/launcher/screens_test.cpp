@@ -1,4 +1,5 @@
 // The launcher's pages, laid out and used without a window.
+#include "input/shortcut_codes.h"
 #include "launcher/screens/assist_bindings.h"
 #include "launcher/screens/capture_events.h"
 #include "launcher/screens/controller_panel.h"
@@ -40,7 +41,7 @@ TEST_F(Screens, FitWindowsOfEverySize) {
     }
 }
 
-// A mod that names everything at length.
+// As players, discs, gamepads and mods name things.
 constexpr char LONG_NAME[] =
     "日本語のとても長い名前と、もっと長い説明 and more words than a small pane has room for";
 
@@ -57,7 +58,7 @@ void name_at_length(Record& out) {
     out.link_count = 1;
 }
 
-TEST_F(Screens, NamesOfModsFitTheSmallestWindow) {
+TEST_F(Screens, NamesFitTheSmallestWindow) {
     BrannicLauncherCModProvider mods = {};
     const auto one = [](void*) { return 1; };
     const auto one_of = [](void*, const char*, const char*) { return 1; };
@@ -101,17 +102,28 @@ TEST_F(Screens, NamesOfModsFitTheSmallestWindow) {
     };
     game_.mod_provider = &mods;
     game_.quick_mods_offered = 1;
+    const std::string name = LONG_NAME;
+    copy_text(settings_.memcard_path[0], file(name + ".mcd"));
+    copy_text(settings_.bios_path, file(name + ".bin"));
+    settings_.player_source[0] = LAUNCHER_SOURCE_GAMEPAD;
+    game_.setup_mode = 1;
     width_ = 640;
     height_ = 480;
-    init(file("a.cue"));
-    frame();
-    EXPECT_THAT(cut_windows(), IsEmpty());
-    launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
-    for (const bool packages : {false, true}) {
-        m.mods_tab = packages;
-        frame();
-        EXPECT_THAT(cut_windows(), IsEmpty()) << packages;
+    init(file(name + ".cue"));
+    const std::array pads = {LauncherPadInfo{1, name, "aa", {}},
+                             LauncherPadInfo{2, name, "aa", {}}};
+    g_pads = pads;
+    launcher_binds_sync_psx_pad_sources(m.controls, g_pads);
+    for (const bool packages_or_setup : {false, true}) {
+        m.mods_tab = m.setup_open = packages_or_setup;
+        for (const int view : {LAUNCHER_VIEW_DASHBOARD, LAUNCHER_VIEW_SETTINGS,
+                               LAUNCHER_VIEW_CONTROLLER, LAUNCHER_VIEW_MODS}) {
+            launcher_model_set_view(m, view);
+            frame();
+            EXPECT_THAT(cut_windows(), IsEmpty()) << view << packages_or_setup;
+        }
     }
+    g_pads = {};
 }
 
 TEST_F(Screens, ANameCanBeTypedAsSoonAsItIsAskedFor) {
@@ -314,6 +326,8 @@ TEST_F(Capture, ShortcutsTakeOneButtonWithSelectOrSeveralTogether) {
     push(SDL_GAMEPAD_BUTTON_NORTH, false);
     EXPECT_EQ(bound, SDL_GAMEPAD_BUTTON_NORTH + 1);
     EXPECT_EQ(settings_pad_label(bound), "y");
+    EXPECT_EQ(shortcut_chord(bound),
+              1000 + (1 << SDL_GAMEPAD_BUTTON_NORTH | 1 << SDL_GAMEPAD_BUTTON_BACK));
     EXPECT_EQ(settings_pad_label(1000 + 0x11), "a + select");
     EXPECT_EQ(settings_pad_label(103), "lefty+");
     EXPECT_EQ(settings_pad_label(0), "(unbound)");
