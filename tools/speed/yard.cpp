@@ -36,15 +36,15 @@ extern "C" const char __executable_start, etext;  // the linker's
 
 namespace {
 
-constexpr unsigned FIRST_FRAME = 1100;  // film and title are skipped, and the cars drive
+constexpr unsigned FIRST_FRAME = 1000;  // film and title are skipped, and the cars drive
 constexpr unsigned SETTLED = 60;        // frames at the console's own pace before that
-constexpr unsigned LAST_START = 300;    // the countdown has begun, or begins with the last one
+constexpr unsigned LAST_START = 200;    // the countdown has begun, or begins with the last one
 constexpr int SAMPLE_PERIOD_US = 1000;
 constexpr uint16_t START = 0x0008, RIGHT = 0x0020, CROSS = 0x4000, SQUARE = 0x8000;
 
 unsigned frames_to_measure = 1800;
-unsigned frame;
-bool picture_seen;
+unsigned frames_without_picture;
+unsigned frame;  // from the first picture on: a BIOS that starts sooner leaves the race as it is
 
 struct Moment {
     double emulation_seconds, all_seconds;
@@ -175,14 +175,17 @@ void go_straight_to_the_yard() {
 }
 
 void at_frame() {
+    g_debug_turbo = frame < FIRST_FRAME - SETTLED;  // windows keep the console's pace
+    if (frame == 0) {
+        frames_without_picture++;
+        if (!shows_something()) {
+            return;
+        }
+        std::printf("speed: first_picture %u\n", frames_without_picture);
+    }
     frame++;
     go_straight_to_the_yard();
     drive();
-    g_debug_turbo = frame < FIRST_FRAME - SETTLED;  // windows keep the console's pace
-    if (!picture_seen && shows_something()) {
-        picture_seen = true;
-        std::printf("speed: first_picture %u\n", frame);
-    }
     if (frame == FIRST_FRAME - SETTLED && std::getenv("SPEED_SAVE")) {
         savestate_request_save(0);
     }
