@@ -1,7 +1,7 @@
 // The program from its first instruction to its last: one list of stages, each a plain step with
 // its own messages. A stage that ends the program returns its exit status.
 #include "app/command_line.h"
-#include "app/shutdown.h"
+#include "app/hooks.h"
 #include "app/stages.h"
 
 namespace {

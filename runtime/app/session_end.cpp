@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "app/command_line.h"
-#include "app/shutdown.h"
+#include "app/hooks.h"
 #include "app/stages.h"
 #include "codegen/background_compile.h"
 #include "codegen/overlay_capture.h"

@@ -29,7 +29,7 @@ const char* psx_crash_trace_set_exit_origin(const char* origin);
 void psx_crash_trace_install_handlers(void);
 
 // The exit origin of a signal that asked the program to end; null while none did. Whoever sees one
-// lets the program end soon (quit_if_signalled in app/shutdown.h): after two seconds it is ended.
+// lets the program end soon (quit_if_signalled in app/hooks.h): after two seconds it is ended.
 const char* psx_end_requested(void);
 
 // The same for another reason; a literal. Any thread.

@@ -11,8 +11,8 @@
 #include <filesystem>
 
 #include "app/build_identity.h"
+#include "app/hooks.h"
 #include "app/notices.h"
-#include "app/shutdown.h"
 #include "codegen/background_compile.h"
 #include "codegen/overlay_diagnostics.h"
 #include "codegen/overlay_loader.h"
@@ -181,7 +181,7 @@ void write_ending(ReportFile& file, const char* reason) {
 }
 
 void write_position(ReportFile& file) {
-    const char* unsupported = g_dirty_ram_last_unsupported_reason;
+    const DirtyRamStop& last = g_dirty_ram_last_unsupported;
     file.format(
         "  \"frame\": %llu,\n  \"dispatch_depth\": %d,\n  \"last_func_addr\": \"0x%08X\",\n"
         "  \"last_store_pc\": \"0x%08X\",\n  \"interp_unsupported\": {\n"
@@ -189,10 +189,9 @@ void write_position(ReportFile& file) {
         "    \"reason\": \"%s\",\n    \"block_entry\": \"0x%08X\",\n    \"entry_ra\": \"0x%08X\",\n"
         "    \"entry_sp\": \"0x%08X\",\n    \"insns_into_block\": %u\n  },\n",
         ULL(s_frame_count), g_psx_dispatch_depth, g_debug_current_func_addr, g_debug_last_store_pc,
-        ULL(g_dirty_ram_unsupported_midblock), g_dirty_ram_last_unsupported_pc,
-        g_dirty_ram_last_unsupported_insn, unsupported ? unsupported : "(none)",
-        g_dirty_ram_last_unsupported_entry, g_dirty_ram_last_unsupported_entry_ra,
-        g_dirty_ram_last_unsupported_entry_sp, g_dirty_ram_last_unsupported_insns);
+        ULL(g_dirty_ram_unsupported_midblock), last.pc, last.word,
+        last.reason ? last.reason : "(none)", last.entry, last.entry_ra, last.entry_sp,
+        last.instructions);
 }
 
 void write_cpu(ReportFile& file) {

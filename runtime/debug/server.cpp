@@ -19,7 +19,7 @@
 #include <system_error>
 #include <thread>
 
-#include "app/shutdown.h"
+#include "app/hooks.h"
 #include "core/code/load_store_shadow.h"
 #include "debug/commands/command.h"
 #include "debug/environment.h"

@@ -15,7 +15,7 @@
 #include <cmath>
 #include <utility>
 
-#include "app/shutdown.h"
+#include "app/hooks.h"
 #include "cdrom/cdrom_speed.h"
 #include "codegen/background_compile.h"
 #include "codegen/overlay_capture.h"

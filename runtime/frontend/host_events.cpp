@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "app/shutdown.h"
+#include "app/hooks.h"
 #include "core/time/fast_path_gates.h"
 #include "core/time/frozen_time.h"
 #include "debug/hooks.h"

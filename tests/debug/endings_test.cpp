@@ -15,7 +15,7 @@
 #include <thread>
 #include <vector>
 
-#include "app/shutdown.h"
+#include "app/hooks.h"
 #include "core/cpu/guest_threads.h"
 #include "core/memory/memory_bus.h"
 #include "debug/hooks.h"

@@ -387,13 +387,8 @@ class Run {
     }
 
     void record_stop(uint32_t pc, uint32_t word, const char* reason) {
-        g_dirty_ram_last_unsupported_entry = entry_;
-        g_dirty_ram_last_unsupported_entry_ra = entry_ra_;
-        g_dirty_ram_last_unsupported_entry_sp = entry_sp_;
-        g_dirty_ram_last_unsupported_insns = instructions_;
-        g_dirty_ram_last_unsupported_pc = pc;
-        g_dirty_ram_last_unsupported_insn = word;
-        g_dirty_ram_last_unsupported_reason = reason;
+        g_dirty_ram_last_unsupported = {entry_, entry_ra_, entry_sp_, instructions_,
+                                        pc,     word,      reason};
     }
 
     RunEnd yield(uint32_t pc) {
@@ -511,13 +506,9 @@ class Run {
 };
 
 void note_missing_pc(const CPUState* cpu, uint32_t target) {
-    g_pczero_count++;
-    if (!g_pczero_latched) {
-        g_pczero_latched = 1;
-        g_pczero_addr = target;
-        g_pczero_ra = cpu->gpr[GPR_RA];
-        g_pczero_in_exc = uint32_t(psx_get_in_exception());
-        g_pczero_dirty_safe = g_dirty_safe_resume_pc;
+    if (g_pczero_count++ == 0) {
+        g_pczero_first = {target, cpu->gpr[GPR_RA], uint32_t(psx_get_in_exception()),
+                          g_dirty_safe_resume_pc};
     }
 }
 

@@ -9,24 +9,14 @@ uint64_t g_dirty_pump_count;
 uint64_t g_dirty_window_dispatches;
 uint64_t g_dirty_ram_guard_yields;
 uint64_t g_dirty_ram_unsupported_midblock;
-uint32_t g_dirty_ram_last_unsupported_entry;
-uint32_t g_dirty_ram_last_unsupported_entry_ra;
-uint32_t g_dirty_ram_last_unsupported_entry_sp;
-uint32_t g_dirty_ram_last_unsupported_insns;
-uint32_t g_dirty_ram_last_unsupported_pc;
-uint32_t g_dirty_ram_last_unsupported_insn;
-const char* g_dirty_ram_last_unsupported_reason;
+DirtyRamStop g_dirty_ram_last_unsupported;
 DirtyRamBlock g_dirty_ram_block_log;
 uint64_t g_dirty_ram_block_log_seq;
 DirtyRamTransfer g_dirty_ram_flow_log;
 uint64_t g_dirty_ram_flow_log_seq;
 uint32_t g_psx_last_block;
 uint64_t g_pczero_count;
-int g_pczero_latched;
-uint32_t g_pczero_addr;
-uint32_t g_pczero_ra;
-uint32_t g_pczero_in_exc;
-uint32_t g_pczero_dirty_safe;
+MissingPc g_pczero_first;
 
 static DirtyRamPcEntry* s_pc_table;
 

@@ -13,13 +13,14 @@ extern uint64_t g_dirty_ram_guard_yields;
 
 // Where runs stopped at an instruction that the interpreter refuses, or became too long.
 extern uint64_t g_dirty_ram_unsupported_midblock;
-extern uint32_t g_dirty_ram_last_unsupported_entry;
-extern uint32_t g_dirty_ram_last_unsupported_entry_ra;
-extern uint32_t g_dirty_ram_last_unsupported_entry_sp;
-extern uint32_t g_dirty_ram_last_unsupported_insns;
-extern uint32_t g_dirty_ram_last_unsupported_pc;
-extern uint32_t g_dirty_ram_last_unsupported_insn;
-extern const char* g_dirty_ram_last_unsupported_reason;
+typedef struct DirtyRamStop {
+    uint32_t entry, entry_ra, entry_sp;  // where the run began
+    uint32_t instructions;               // since then
+    uint32_t pc, word;
+    const char* reason;  // null: no run has stopped yet
+} DirtyRamStop;
+
+extern DirtyRamStop g_dirty_ram_last_unsupported;
 
 // The interpreted run that began last.
 typedef struct DirtyRamBlock {
@@ -44,12 +45,12 @@ extern DirtyRamTransfer g_dirty_ram_flow_log;
 extern uint64_t g_dirty_ram_flow_log_seq;  // ever taken
 
 // Runs that ended without a next address, and the first of them.
+typedef struct MissingPc {
+    uint32_t target, ra, in_exception, resume_pc;
+} MissingPc;
+
 extern uint64_t g_pczero_count;
-extern int g_pczero_latched;
-extern uint32_t g_pczero_addr;
-extern uint32_t g_pczero_ra;
-extern uint32_t g_pczero_in_exc;
-extern uint32_t g_pczero_dirty_safe;
+extern MissingPc g_pczero_first;
 
 typedef struct DirtyRamPcEntry {
     uint32_t pc;  // physical; 0: free

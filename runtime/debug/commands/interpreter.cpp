@@ -80,15 +80,16 @@ void handle_dirty_ram_stats(const char* request, Reply& reply) {
 }
 
 void handle_dirty_ram_unsupported(const char*, Reply& reply) {
+    const DirtyRamStop& last = g_dirty_ram_last_unsupported;
     reply.add({{"aborts", g_dirty_ram_aborts},
                {"midblock", g_dirty_ram_unsupported_midblock},
-               {"entry", hex(g_dirty_ram_last_unsupported_entry)},
-               {"entry_ra", hex(g_dirty_ram_last_unsupported_entry_ra)},
-               {"entry_sp", hex(g_dirty_ram_last_unsupported_entry_sp)},
-               {"entry_insns", g_dirty_ram_last_unsupported_insns},
-               {"last_pc", hex(g_dirty_ram_last_unsupported_pc)},
-               {"last_insn", hex(g_dirty_ram_last_unsupported_insn)},
-               {"reason", g_dirty_ram_last_unsupported_reason},
+               {"entry", hex(last.entry)},
+               {"entry_ra", hex(last.entry_ra)},
+               {"entry_sp", hex(last.entry_sp)},
+               {"entry_insns", last.instructions},
+               {"last_pc", hex(last.pc)},
+               {"last_insn", hex(last.word)},
+               {"reason", last.reason},
                {"jumps_in_delay_slots", g_jumps_in_delay_slots},
                {"gte_unknown_commands", g_gte_unknown_commands}});
 }

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <utility>
 
-#include "app/shutdown.h"
+#include "app/hooks.h"
 #include "cdrom/disc_path.h"
 #include "core/cpu/scheduler.h"
 #include "debug/hooks.h"

@@ -13,8 +13,8 @@
 #include <utility>
 #include <vector>
 
+#include "app/hooks.h"
 #include "app/launcher_settings.h"
-#include "app/shutdown.h"
 #include "frontend/disc_tray.h"
 #include "frontend/host_output.h"
 #include "frontend/host_services.h"

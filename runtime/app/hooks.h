@@ -1,7 +1,8 @@
-// Ends the runtime's services in order, before the program ends: main does it when the guest is
-// done, menus and netplay when they end the program themselves. It may run twice. Emulation thread.
+// How the rooms below end the program: menus, windows, matches and the debug server. Emulation
+// thread.
 #pragma once
 
+// The runtime's services, in order. main does it when the guest is done, and it may run twice.
 void shutdown_runtime(void);
 
 // All of it, the window too, and then the program.
