@@ -190,7 +190,6 @@ class BuildFolder:
                        *(["--target", *targets] if targets else [])]
         self.job.run(command, on_line, env={**tool_environment(self.job), "NINJA_STATUS": "[%p] "})
 
-
     def build_game(self, game, inspector=False, **step):
         """Nothing is touched when nothing has changed: then a game starts whatever state a build was left in."""
         target = game.inspector if inspector else game.target
@@ -223,12 +222,14 @@ def forget_earlier_versions(job, game):
             needed.append(os.readlink(process))
     for key in earlier_versions(job.root, game):
         if not any(key in program for program in needed):
-            for place in "generated/discs", "build-*", "build-*/CMakeFiles", "build-*/made":
+            # The version is known by the last place, so that the next run finishes what is interrupted.
+            for place in "build-*", "build-*/CMakeFiles", "build-*/made", "generated/discs":
                 for path in job.root.glob(f"{place}/*{key}*"):
                     if path.is_dir():
                         shutil.rmtree(path, ignore_errors=True)
                     else:
-                        path.unlink(missing_ok=True)
+                        with contextlib.suppress(OSError):  # it only takes room
+                            path.unlink()
 
 
 def tool_environment(job):
