@@ -90,6 +90,13 @@ bool validate_disc_for_launch(const fs::path& disc, const std::string& game_id) 
     return true;
 }
 
+bool remember_disc(const char* program, const fs::path& disc) {
+    const std::vector<fs::path> located = read_cached_paths(program, DISC_SIDE_FILE);
+    const std::vector<std::string> set(located.begin(), located.end());
+    return (set.size() > 1 && place_of_image(set, disc) >= 0) ||
+           write_cached_path(program, DISC_SIDE_FILE, disc);
+}
+
 void tell_missing_music(const fs::path& disc) {
     if (const std::string why = resolve_disc_path(disc).without_music; !why.empty()) {
         constexpr int SHOWN_MS = 10000;

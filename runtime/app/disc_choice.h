@@ -20,6 +20,10 @@ std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p
 // False when the game must not start with this image.
 bool validate_disc_for_launch(const std::filesystem::path& disc, const std::string& game_id);
 
+// The disc of the next start. A set that the player has located stays as a whole: which of its
+// discs was the last one stands in the settings. False when it cannot be written.
+bool remember_disc(const char* program, const std::filesystem::path& disc);
+
 // Says on the terminal and on the screen when the disc will play without its music.
 void tell_missing_music(const std::filesystem::path& disc);
 

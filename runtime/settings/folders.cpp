@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
@@ -201,10 +200,4 @@ bool write_cached_path(const char* program, const char* name, const fs::path& pa
     return (path_exists(file) &&
             read_cached_path(program, name) == anchor_on_exe_dir(program, stored)) ||
            replace_file(file, stored.string() + "\n");
-}
-
-bool remember_disc(const char* program, const fs::path& disc) {
-    const std::vector<fs::path> set = read_cached_paths(program, DISC_SIDE_FILE);
-    return (set.size() > 1 && std::ranges::find(set, disc) != set.end()) ||
-           write_cached_path(program, DISC_SIDE_FILE, disc);
 }

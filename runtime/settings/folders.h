@@ -77,7 +77,3 @@ std::vector<std::filesystem::path> read_cached_paths(const char* program, const 
 std::filesystem::path read_cached_path(const char* program, const char* name);  // the first, or ""
 // False when the file cannot be written. One that says the same already is left alone.
 bool write_cached_path(const char* program, const char* name, const std::filesystem::path& path);
-
-// The disc of the next start. A set that it belongs to stays as a whole: which of its discs was the
-// last one stands in the settings.
-bool remember_disc(const char* program, const std::filesystem::path& disc);

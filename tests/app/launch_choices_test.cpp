@@ -152,6 +152,17 @@ TEST_F(Launch, TellsDiscsOfOneNameApartByTheirFolders) {
     g_disc_rules = {};
 }
 
+TEST_F(Launch, RemembersASetThatThePlayerHasLocated) {
+    const std::string program = folder_ / "game";
+    const std::string sheet = TestDisc().write_cue(folder_, "1");
+    const std::string set = (folder_ / "1 (Track 1).bin").string() + "\n/2.cue\n";
+    folder_.write(DISC_SIDE_FILE, set);
+    EXPECT_TRUE(remember_disc(program.c_str(), sheet));  // the disc of that track
+    EXPECT_EQ(content(folder_ / DISC_SIDE_FILE), set);
+    EXPECT_TRUE(remember_disc(program.c_str(), "/other.cue"));
+    EXPECT_EQ(content(folder_ / DISC_SIDE_FILE), "/other.cue\n");
+}
+
 TEST_F(Launch, DemandsTheDiscsContentAndLayout) {
     using namespace TessaruneV4;
     const TestDisc disc;
