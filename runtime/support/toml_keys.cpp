@@ -67,8 +67,8 @@ std::optional<T> optional(const void* value, const char* key) {
 // The library calls itself for every open bracket and every dot of a key, so that a damaged file
 // could exhaust the stack. It takes up to 800 bytes for each value, so that a small mod could ask
 // for all memory; and with each [[table]] version 4 looks at all before it. What is wrong with such
-// a file; null: nothing. Texts count as well, but no people's; fifty thousand patches of a mod do
-// pass.
+// a file; null: nothing. Signs in texts count as well, but nobody writes that many; a mod with
+// fifty thousand patches passes.
 const char* excess_of(std::string_view text) {
     constexpr int DEEPEST = 100, MOST_DOTS = 1000;
     constexpr size_t MOST_VALUES = 700'000, MOST_TABLES = 60'000;
