@@ -16,7 +16,7 @@ bool is_chosen_model(const GamepadWish& wish, const PluggedGamepad& gamepad) {
 constexpr Fits* CLAIMS[] = {
     // Two of one model are the same to SDL: a player keeps the one in his hands.
     [](const GamepadWish& wish, const PluggedGamepad& gamepad, int) {
-        return is_chosen_model(wish, gamepad) && gamepad.id == wish.last.id;
+        return (wish.guid.empty() || is_chosen_model(wish, gamepad)) && gamepad.id == wish.last.id;
     },
     [](const GamepadWish& wish, const PluggedGamepad& gamepad, int number) {
         return is_chosen_model(wish, gamepad) && number == wish.number;

@@ -59,9 +59,9 @@ TEST(GamepadChoice, GivesPlayersWhatTheyChoseKeepOrFind) {
          {"b3", "a4"},
          {1, 0}},
         {"a second player comes", {wish("any", "a1"), any}, {"a1", "b2"}, {0, 1}},
-        {"player 2 chooses what player 1 found",
-         {wish("any", "a1"), wish("a")},
-         {"a1", "b2"},
+        {"one of two is gone: player 2, who found the other, keeps it",
+         {wish("a", "a1"), wish("any", "a2")},
+         {"a2", "b3"},
          {1, 0}},
 
         {"three players", {any, wish("a"), any}, {"a1", "b2", "c3"}, {1, 0, 2}},
