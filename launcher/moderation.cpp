@@ -11,6 +11,7 @@
 #include "support/ascii.h"
 #include "support/ini_document.h"
 #include "support/replace_file.h"
+#include "support/utf8.h"
 
 namespace {
 
@@ -56,7 +57,7 @@ bool is_writable(std::string_view account) {
 }
 
 std::string label_of(std::string_view name) {
-    std::string label(name.substr(0, LONGEST_LABEL));
+    std::string label(utf8_cut(name, LONGEST_LABEL));
     std::replace_if(
         label.begin(), label.end(), [](char c) { return uint8_t(c) < ' '; }, ' ');
     return std::string(trimmed(label));

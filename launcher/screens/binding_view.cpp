@@ -21,6 +21,7 @@ constexpr int COLUMNS = 3;
 constexpr double NOTICE_SECONDS = 2.5;
 
 struct BindingView {
+    std::string pad;       // GUID of the gamepad that the page was last about
     std::string new_name;  // of the gamepad that is being renamed
     bool renaming = false, deleting = false;
     double pad_saved_until = 0, keys_saved_until = 0;
@@ -122,12 +123,8 @@ void draw_rename_dialog(LauncherModel& m) {
         if (ImGui::IsWindowAppearing()) {
             ImGui::SetKeyboardFocusHere();
         }
-        const bool entered =
-            text_field("##rename_pad", view.new_name, content_width(), {.report = Report::ENTER});
-        constexpr size_t LONGEST = 63;
-        if (view.new_name.size() > LONGEST) {
-            view.new_name.resize(LONGEST);
-        }
+        const bool entered = text_field("##rename_pad", view.new_name, content_width(),
+                                        {.report = Report::ENTER, .most_bytes = 63});
         gap(6);
         const bool named = !view.new_name.empty();
         const bool agreed = button("OK", {120, 0}, Look::PRIMARY, named);
@@ -157,6 +154,16 @@ void draw_delete_dialog(LauncherModel& m) {
             view.deleting = false;
         }
     });
+}
+
+// What the player has begun with a gamepad that is gone must not happen to the next one.
+void follow_gamepad(LauncherModel& m) {
+    const std::string_view pad = m.settings.pad_guid[m.player];
+    if (view.pad != pad) {
+        view.pad = pad;
+        view.renaming = view.deleting = false;
+        launcher_model_cancel_capture(m);
+    }
 }
 
 void draw_source(LauncherModel& m) {
@@ -630,6 +637,7 @@ std::string others_on_key(const LauncherModel& m, std::string_view keys, int row
 }
 
 void panel_controller_config_draw(LauncherModel& m) {
+    follow_gamepad(m);
     card("cfg_src", [&] { draw_source(m); });
     if (m.game.mouse_offered && m.settings.player_source[m.player] == LAUNCHER_SOURCE_KEYBOARD) {
         gap(column_gap() - g_th->space_sm);

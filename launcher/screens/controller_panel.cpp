@@ -200,7 +200,8 @@ void draw_connection(const LauncherModel& m, int player) {
 }
 
 void draw_player(LauncherModel& m, int player) {
-    eyebrow_tracked(fmt::format("PLAYER {}", player + 1));
+    const bool plays_matches = player == 0 && m.game.netplay_available;
+    eyebrow_tracked(fmt::format("PLAYER {}{}", player + 1, plays_matches ? " / NETPLAY" : ""));
     const bool roomy = g_panel_room.body_height > 640;
     const PictureSize size = fitted(pad_picture(m, player), roomy ? 202 : 150, roomy ? 132 : 98);
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::floor((content_width() - size.width) / 2));

@@ -126,6 +126,32 @@ TEST_F(Screens, NamesFitTheSmallestWindow) {
     g_pads = {};
 }
 
+TEST_F(Screens, WhatWasBegunWithOneGamepadDoesNotHappenToTheNext) {
+    settings_.player_source[0] = LAUNCHER_SOURCE_GAMEPAD;
+    init();
+    launcher_model_set_view(m, LAUNCHER_VIEW_CONTROLLER);
+    const std::array pads = {LauncherPadInfo{1, "One", "aa", {}},
+                             LauncherPadInfo{2, "Other", "bb", {}}};
+    const auto plug_in = [&](std::span<const LauncherPadInfo> now) {
+        g_pads = now;
+        launcher_binds_sync_psx_pad_sources(m.controls, g_pads);
+        frame();
+    };
+    plug_in(pads);
+    for (const bool down : {true, false}) {
+        push_mouse(800, 150, down);  // "Rename Gamepad"
+    }
+    EXPECT_TRUE(dialog_shows("Rename Gamepad"));
+    plug_in(std::span(pads).last(1));
+    EXPECT_FALSE(dialog_shows("Rename Gamepad"));
+    launcher_model_begin_pad_capture(m, 6);
+    frame();
+    EXPECT_TRUE(m.capturing);
+    plug_in(pads);
+    EXPECT_FALSE(m.capturing);
+    g_pads = {};
+}
+
 TEST_F(Screens, ANameCanBeTypedAsSoonAsItIsAskedFor) {
     init();
     std::string chosen;

@@ -6,6 +6,7 @@
 
 #include "support/c_results.h"
 #include "support/host_clock.h"
+#include "support/utf8.h"
 
 using Item = BrannicRuntimeUiItem;
 
@@ -175,7 +176,7 @@ std::string value_text(BrannicRuntimeUi& ui, const Item& item) {
 // ---- Messages ----
 
 void show_status(BrannicRuntimeUi& ui, std::string_view text, uint64_t milliseconds) {
-    ui.status = text.substr(0, LONGEST_STATUS);
+    ui.status = utf8_cut(text, LONGEST_STATUS);
     ui.status_end_ms = text.empty() ? 0 : psx_host_mono_ms() + milliseconds;
     ui.unconfirmed = nullptr;
 }
