@@ -1,6 +1,7 @@
 // The compiler is a small script here.
 #include "codegen/background_compile.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -251,6 +252,32 @@ TEST(OverlayWorker, CapturesGoWhereTheEnvironmentSays) {
     setenv("PSX_OVERLAY_CAPTURES", "/tmp/its.json", 1);
     EXPECT_EQ(place(), "/tmp/its.json");
     unsetenv("PSX_OVERLAY_CAPTURES");
+}
+
+TEST(OverlayWorker, NamesTheCompilerThatIsMissing) {
+    const TemporaryFolder folder;
+    std::filesystem::create_directories(folder / "overlay_toolchain/python/bin");
+    folder.write("overlay_toolchain/python/bin/python3", "");
+    const std::string path = std::getenv("PATH");
+    setenv("PATH", (folder / "").c_str(), 1);
+    const auto missing = [&](const char* backend) {
+        OverlayWorkerInputs inputs = {};
+        inputs.folder = inputs.program_folder = inputs.project_root = folder / "";
+        inputs.backend = backend;
+        const char* news = prepare_overlays(inputs);
+        return std::string(news ? news : "nothing");
+    };
+    for (const char* backend : {"", "auto", "gcc"}) {
+        EXPECT_THAT(missing(backend), testing::HasSubstr("package gcc")) << backend;
+    }
+    EXPECT_THAT(missing("tcc"), testing::HasSubstr("package tcc"));
+    std::filesystem::create_symlink("/bin/true", folder / "gcc");
+    EXPECT_THAT(missing("tcc"), testing::HasSubstr("package tcc"));
+    EXPECT_EQ(missing(""), "nothing");
+    autocompile_configure({});
+    overlay_autocapture_set_enabled(0);
+    overlay_capture_set_enabled(0);
+    setenv("PATH", path.c_str(), 1);
 }
 
 }  // namespace
