@@ -112,6 +112,9 @@ void overlay_loader_set_diff_mode(int on);  // native calls are compared with th
 // Interrupt checks of native code are left out: all with a rate of 0, else all but every rate-th.
 void overlay_loader_set_irq_suppress(int on, int rate);
 void overlay_loader_get_irq_suppress(int* on, int* rate, uint64_t* suppressed);
+// For whoever sets them.
+inline constexpr const char* OVERLAY_CHECKS_NOTE =
+    "only libraries of other tools obey: code that this program compiles checks at every block";
 
 // Addresses that never run natively; -1: the list is full.
 int overlay_loader_native_block_add(uint32_t address);

@@ -276,6 +276,10 @@ void read_interrupt_switches() {
                                             "native overlay CDROM-only IRQ checks suppressed");
     policy.defer_cdrom =
         is_switched_on("PSX_OVERLAY_IRQ_DEFER_CDROM", "native overlay CDROM IRQ delivery deferred");
+    if (policy.suppress || policy.cycle_budget || policy.skip_cdrom_only || policy.defer_cdrom ||
+        environment_switch("PSX_OVERLAY_UNIT_IRQ_DEFER").value_or(false)) {
+        loader_log("%s", OVERLAY_CHECKS_NOTE);
+    }
     policy.return_pump = is_switched_on("PSX_OVERLAY_IRQ_POST_PUMP",
                                         "native overlay dispatch-return IRQ pump enabled");
 }

@@ -458,6 +458,7 @@ TEST_F(NativeOverlays, TakeTheirSwitchesFromTheEnvironment) {
     overlay_loader_get_irq_suppress(&on, &rate, nullptr);
     EXPECT_EQ(on, 1);
     EXPECT_EQ(rate, 1);
+    EXPECT_THAT(overlay_loader_last_msg(), HasSubstr("only libraries of other tools obey"));
     for (const char* name :
          {"PSX_NATIVE_BLOCK", "PSX_OVERLAY_IRQ_SUPPRESS", "PSX_OVERLAY_IRQ_RATELIMIT"}) {
         unsetenv(name);

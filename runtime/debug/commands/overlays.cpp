@@ -200,7 +200,7 @@ void handle_overlay_fp_dump(const char* request, Reply& reply) {
 
 void handle_overlay_irq_suppress_on(const char*, Reply& reply) {
     overlay_loader_set_irq_suppress(1, 0);
-    reply.add({{"irq_suppress", 1}});
+    reply.add({{"irq_suppress", 1}, {"note", OVERLAY_CHECKS_NOTE}});
 }
 
 void handle_overlay_irq_suppress_off(const char*, Reply& reply) {
@@ -213,7 +213,7 @@ void handle_overlay_irq_suppress_off(const char*, Reply& reply) {
 void handle_overlay_irq_ratelimit(const char* request, Reply& reply) {
     const int rate = std::max(json_get_int(request, "n", 1), 1);
     overlay_loader_set_irq_suppress(1, rate);
-    reply.add({{"irq_suppress", 1}, {"ratelimit", rate}});
+    reply.add({{"irq_suppress", 1}, {"ratelimit", rate}, {"note", OVERLAY_CHECKS_NOTE}});
 }
 
 void handle_overlay_native_event_granularity(const char* request, Reply& reply) {
