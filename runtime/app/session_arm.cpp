@@ -166,7 +166,7 @@ void arm_traces() {
                 item = *end ? end + 1 : end;
             }
         }
-        const uint32_t thread = environment_word("PSX_PARITY_TCB", 0xA000E35C);
+        const uint32_t thread = environment_word("PSX_PARITY_TCB", PARITY_FIRST_THREAD);
         const uint32_t trigger = environment_word("PSX_PARITY_TRIGGER", 0x800CD3F8);
         parity_trace_config(thread, trigger, 136, 0, watch, count);
         parity_trace_arm(1);

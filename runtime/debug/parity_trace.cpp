@@ -83,7 +83,9 @@ void parity_trace_record(uint32_t kind, uint32_t pc, uint32_t ra, uint32_t sp, u
     };
     s.pc = pc;
     s.thread = read(read(THREAD_BLOCKS));
-    if (s.only_thread && s.only_thread != s.thread) {
+    const uint32_t only_thread =
+        s.only_thread == PARITY_FIRST_THREAD ? read(PARITY_FIRST_THREAD) : s.only_thread;
+    if (s.only_thread && (!s.thread || only_thread != s.thread)) {
         return;
     }
     const bool triggered = s.trigger && s.trigger == target;
@@ -96,7 +98,7 @@ void parity_trace_record(uint32_t kind, uint32_t pc, uint32_t ra, uint32_t sp, u
                               .sp = sp,
                               .target = target};
     for (int i = 0; i < 2 && s.only_thread; i++) {
-        entry.thread_words[i] = read(s.only_thread + uint32_t(s.thread_offsets[i]));
+        entry.thread_words[i] = read(only_thread + uint32_t(s.thread_offsets[i]));
     }
     for (int i = 0; i < s.watch_count; i++) {
         entry.watched[i] = read(s.watch[i]);

@@ -93,9 +93,10 @@ TEST_F(Recorders, CycleProfileAccountsForAllTime) {
 
 TEST_F(Recorders, ParityTraceNamesTheLastWriterAndStopsAtItsTrigger) {
     constexpr uint32_t WORD = 0x80010000, TRIGGER = 0x80020000, THREAD = 0x8000E000;
-    psx_write_word(0x80000108, 0x80000200);
-    psx_write_word(0x80000200, THREAD);
-    parity_trace_config(THREAD, TRIGGER, 0, 0, &WORD, 1);
+    constexpr uint32_t PROCESS = 0x80000200;  // begins with the thread that runs
+    psx_write_word(0x80000108, PROCESS);
+    psx_write_word(PARITY_FIRST_THREAD, THREAD);
+    parity_trace_config(PARITY_FIRST_THREAD, TRIGGER, 0, 0, &WORD, 1);
     parity_trace_reset();
     parity_trace_arm(1);
     const auto enter = [](uint32_t pc) {
@@ -103,6 +104,10 @@ TEST_F(Recorders, ParityTraceNamesTheLastWriterAndStopsAtItsTrigger) {
             PARITY_DISPATCH, pc, 0, 0, pc,
             [](void*, uint32_t address) { return psx_read_word(address); }, nullptr);
     };
+    enter(0x80011000);
+    psx_write_word(PROCESS, THREAD + 0xC0);
+    enter(0x80011000);
+    psx_write_word(PROCESS, THREAD);
     enter(0x80011000);
     g_debug_last_store_pc = 0x80011004;
     psx_write_half(WORD + 2, 7);
