@@ -56,7 +56,9 @@ void hold(const char* request, const PadOverride& pad) {
     PadOverrides& o = g_pad_overrides;
     const int port = port_index(request);
     o.ports[port] = pad;
-    if (port == 0) {
+    if (port == 1) {
+        o.ports[port].buttons &= 0xFFFF;
+    } else {  // pad_status shows the first port's value as it came
         o.pad_type = type;
         o.has_sticks = names_any(request, AXES);
         o.sticks = read_sticks(request);
@@ -70,7 +72,7 @@ void handle_set_input(const char* request, Reply&) {
         set_host_layer(request);
     } else {
         require(buttons, "missing buttons");
-        hold(request, {.buttons = int(*buttons & 0xFFFF), .connected = connected});
+        hold(request, {.buttons = int(*buttons), .connected = connected});
         if (port_index(request) == 0) {
             PadOverrides& o = g_pad_overrides;
             o.has_triggers = names_any(request, TRIGGERS);
@@ -85,9 +87,9 @@ void handle_press(const char* request, Reply&) {
     const int connected = read_connected(request);
     const int buttons = json_get_int(request, "buttons", -1);
     require(buttons >= 0, "missing buttons");
-    hold(request, {.buttons = buttons & 0xFFFF,
-                   .frames = json_get_int(request, "frames", 2),
-                   .connected = connected});
+    hold(
+        request,
+        {.buttons = buttons, .frames = json_get_int(request, "frames", 2), .connected = connected});
     pad_overrides_changed();
 }
 
