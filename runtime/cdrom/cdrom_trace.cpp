@@ -226,7 +226,7 @@ void CdromSectorEntry::list_fields(uint64_t number, JsonObject& to) const {
             {"xa_coding", hex(header.coding, 2)},
             {"data_delivered", placed},
             {"xa_audio_delivered", played},
-            {"skip_reason", int(!placed && !played)},
+            {"skip_reason", int(!placed)},
             {"bytes_len", captured},
             {"hex", hex_text(bytes, captured)}});
 }

@@ -208,8 +208,10 @@ void HostLaunchTimingRecord::list_fields(uint64_t, JsonObject& to) const {
             {"scope_id", scope},
             {"parent_id", enclosing},
             {"stage", host_launch_timing_stage_name(stage)},
-            MEMBERS(start_us, duration_us, ok, package, feature),
-            {"labels_truncated", labels_cut}});
+            MEMBERS(start_us, duration_us),
+            {"ok", int(ok)},
+            MEMBERS(package, feature),
+            {"labels_truncated", int(labels_cut)}});
 }
 
 HostLaunchTimingScope::HostLaunchTimingScope(HostLaunchStage stage, const char* package,

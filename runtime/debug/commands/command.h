@@ -191,6 +191,7 @@ constexpr Command always(const char* name, const char* arguments, const char* an
     return {name, arguments, nullptr, 0, answer};
 }
 inline constexpr const char* NO_RECORDS = R"("total":0,"available":0,"entries":[],"emitted":0)";
+inline constexpr const char* NO_ENTRIES = R"("total":0,"available":0,"entries":[])";
 
 using CommandFamily = std::span<const Command>;
 

@@ -99,7 +99,8 @@ void handle_frame_timeseries(const char* request, Reply& reply) {
 // Two runs of the same game can be compared by when each frame ended. Hashes of what happened in
 // between are not taken: tools know them as their start values.
 void handle_frame_fingerprint(const char* request, Reply& reply) {
-    constexpr uint64_t KEPT = 32768, NO_HASH = 0x14650FB0739D0383;
+    constexpr uint64_t KEPT = 32768;
+    constexpr const char* NO_HASH = "0x14650fb0739d0383";
     if (json_get_int(request, "reset_on_load", 0) != 0) {
         s_fingerprints.waits_for_load = true;
         s_fingerprints.waits_since = s_frame_count;
@@ -118,13 +119,13 @@ void handle_frame_fingerprint(const char* request, Reply& reply) {
         const FrameRecord* f = frame_history_get(i);
         if (f && frames.holds(i + 1)) {
             entries.add({{"frame", i + 1},
-                         {"wr", hex(NO_HASH)},
-                         {"pc", hex(NO_HASH)},
+                         {"wr", NO_HASH},
+                         {"pc", NO_HASH},
                          {"wc", 0},
-                         {"ws", hex(0, 16)},
-                         {"mmio", hex(NO_HASH)},
+                         {"ws", "0x0000000000000000"},
+                         {"mmio", NO_HASH},
                          {"mc", 0},
-                         {"sp", hex(NO_HASH)},
+                         {"sp", NO_HASH},
                          {"sc", 0},
                          {"qc", 0},
                          {"cyc", f->cycle}});

@@ -92,8 +92,7 @@ void handle_gpu_state(const char*, Reply& reply) {
                {"hres1", hres1},
                {"hres2", hres2},
                {"gpustat", hex(gpu_read_gpustat())},
-               {"gp0_writes", gpu_get_gp0_count()},
-               {"gp1_unknown", g_gp1_unknown_commands}});
+               {"gp0_writes", gpu_get_gp0_count()}});
     for (const Gp0Statistic& statistic : gpu_get_gp0_stats()) {
         reply.add({{statistic.name, statistic.count()}});
     }
@@ -101,7 +100,8 @@ void handle_gpu_state(const char*, Reply& reply) {
                {"draw_offset", numbers(area + 4, 2)},
                {"vertical_split",
                 object({{"active", split}, {"left_age", left_age}, {"right_age", right_age}})},
-               {"ws", json(widescreen_json())}});
+               {"ws", json(widescreen_json())},
+               {"gp1_unknown", g_gp1_unknown_commands}});
 }
 
 void handle_vram_peek(const char* request, Reply& reply) {

@@ -161,9 +161,6 @@ void handle_freeze_check(const char* request, Reply& reply) {
 
 // ---- Traces that the ring of thread contexts has made superfluous ----
 
-constexpr const char* NO_THREADS =
-    R"("total":0,"available":0,"entries":[],"emitted":0,"oldest_seq":0)";
-
 constexpr Command ROWS[] = {
     {"freeze_check", "window", handle_freeze_check},
     {"thread_ctx_ring", "count", handle_thread_ctx_ring},
@@ -174,18 +171,19 @@ constexpr Command ROWS[] = {
            R"("total":0,"entry_count":0,"exit_count":0,)"
            R"("unwound_count":0,"pending_active":0,"ring_cap":4096,"max_entries":32)"),
     {"d44_ring", "", handle_d44_ring},
-    always("restore_trace", "count", NO_RECORDS),
+    always("restore_trace", "count", NO_ENTRIES),
     always("restore_trace_clear", "", ""),
     always("thread_trace",
            "count newest seq_lo frame_lo frame_hi kind current_tcb:hex target_tcb:hex tcb:hex",
-           NO_THREADS),
+           R"("total":0,"available":0,"entries":[],"emitted":0,"oldest_seq":0)"),
     always("thread_trace_clear", "", ""),
     always("sreg_trace_dump",
-           "count newest seq_lo tcb:hex func_lo:hex func_hi:hex frame_lo frame_hi", NO_THREADS),
+           "count newest seq_lo tcb:hex func_lo:hex func_hi:hex frame_lo frame_hi",
+           R"("total":0,"available":0,"oldest_seq":0,"entries":[],"emitted":0)"),
     always("sreg_trace_find", "", R"("found":false,"total":0,"entries":[])"),
     always("sreg_trace_stats", "", R"("total":0,"available":0,"capacity":262144)"),
     always("sreg_trace_clear", "", ""),
-    always("probe_trace", "count", NO_RECORDS),
+    always("probe_trace", "count", NO_ENTRIES),
     always("probe_clear", "", ""),
 };
 

@@ -139,30 +139,31 @@ void handle_dynres_check(const char* request, Reply& reply) {
     const int level = s.level;
     const uint64_t hash = hash_of_vram();
     int mismatches = 0;
-    char digits[20];
-    std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
-    reply.add({{"hash0", digits}});
-    {
-        ReplyList steps(reply, "steps");
-        for (const char* next = scales->c_str(); *next;) {
-            const int scale = std::atoi(next);
-            const int done = gl_renderer_step_internal_scale_now(scale);
-            gl_renderer_dynres_stats(&s);
-            const bool same = hash_of_vram() == hash;
-            mismatches += !same;
-            steps.add({{"to", scale},
-                       {"ok", int(done != 0)},
-                       {"level", s.level},
-                       {"same", int(same)},
-                       {"ms", s.total_ms},
-                       {"rects", 0}});
-            next += std::strcspn(next, ",");
-            next += *next == ',';
-        }
+    std::string steps;
+    for (const char* next = scales->c_str(); *next;) {
+        const int scale = std::atoi(next);
+        const int done = gl_renderer_step_internal_scale_now(scale);
+        gl_renderer_dynres_stats(&s);
+        const bool same = hash_of_vram() == hash;
+        mismatches += !same;
+        steps += steps.empty() ? "" : ",";
+        append(steps, object({{"to", scale},
+                              {"ok", int(done != 0)},
+                              {"level", s.level},
+                              {"same", int(same)},
+                              {"ms", s.total_ms},
+                              {"rects", 0}}));
+        next += std::strcspn(next, ",");
+        next += *next == ',';
     }
     gl_renderer_step_internal_scale_now(level);
     mismatches += hash_of_vram() != hash;
-    reply.add({{"mismatches", mismatches}, {"restored", level}});
+    char digits[20];
+    std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
+    reply.add({{"hash0", digits},
+               {"mismatches", mismatches},
+               {"restored", level},
+               {"steps", json('[' + steps + ']')}});
 }
 
 // ---- Texture packs ----
@@ -229,6 +230,16 @@ void handle_mdec_state(const char*, Reply& reply) {
          {"trace_total", mdec_debug_get_event_total()}});
 }
 
+// Its single steps are not recorded.
+void handle_mdec_trace(const char* request, Reply& reply) {
+    reply.add({{"total", 0},
+               {"oldest", 0},
+               {"seq_lo", json_get_u64(request, "seq_lo").value_or(0)},
+               {"seq_hi", 0},
+               {"entries", list({})},
+               {"emitted", 0}});
+}
+
 void handle_fmv_state(const char*, Reply& reply) {
     int skip, no_xa_hold;
     uint32_t total_table, movie_id;
@@ -259,8 +270,7 @@ constexpr Command ROWS[] = {
     {"dynres_check", "seq:text", handle_dynres_check},
     {"hd_textures", "replacements dump reload", handle_hd_textures},
     {"mdec_state", "fields", handle_mdec_state, SECTION_MDEC},
-    always("mdec_trace", "seq_lo seq_hi count",
-           R"("total":0,"oldest":0,"seq_lo":0,"seq_hi":0,"entries":[],"emitted":0)"),
+    {"mdec_trace", "seq_lo seq_hi count", handle_mdec_trace},
     always("mdec_trace_clear", "", ""),
     {"fmv_state", "", handle_fmv_state},
 };

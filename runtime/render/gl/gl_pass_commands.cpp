@@ -210,23 +210,28 @@ std::string decimals(const float* values, size_t count, int places) {
     return text + "]";
 }
 
+std::string describe_eye(const OpenXrStats& s, int eye) {
+    const RenderPose& pose = s.poses[eye];
+    Reply view;
+    view.add(
+        {{"eye", eye},
+         {"position_m", json(decimals(s.views[eye].position_m, 3, 6))},
+         {"orientation_xyzw", json(decimals(s.views[eye].orientation_xyzw, 4, 6))},
+         {"fov_lrud", json(decimals(s.fov_lrud[eye], 4, 6))},
+         {"rotation_q12", numbers(pose.rotation)},
+         {"translation", numbers(pose.translation)},
+         {"projection_q16", list({pose.focal_x, pose.focal_y, pose.centre_x, pose.centre_y})}});
+    return view.as_object();
+}
+
+// The one answer that has a line for each of its parts: tools take the eyes from their own.
 void handle_openxr_views(const char*, Reply& reply) {
     OpenXrStats s;
     psx_openxr_stats(&s);
+    const std::string eyes = "[\n" + describe_eye(s, 0) + "\n," + describe_eye(s, 1) + "\n]";
     reply.add({MEMBERS(s.predicted_time, s.submitted_pair_id, s.submitted_guest_cycle,
-                       s.submitted_predicted_time)});
-    ReplyList eyes(reply, "eyes");
-    for (int eye = 0; eye < 2; eye++) {
-        const RenderPose& pose = s.poses[eye];
-        eyes.add(
-            {{"eye", eye},
-             {"position_m", json(decimals(s.views[eye].position_m, 3, 6))},
-             {"orientation_xyzw", json(decimals(s.views[eye].orientation_xyzw, 4, 6))},
-             {"fov_lrud", json(decimals(s.fov_lrud[eye], 4, 6))},
-             {"rotation_q12", numbers(pose.rotation)},
-             {"translation", numbers(pose.translation)},
-             {"projection_q16", list({pose.focal_x, pose.focal_y, pose.centre_x, pose.centre_y})}});
-    }
+                       s.submitted_predicted_time),
+               {"eyes", json(eyes)}});
 }
 
 void handle_openxr_input(const char*, Reply& reply) {
