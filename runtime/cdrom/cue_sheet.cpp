@@ -269,10 +269,7 @@ CueSheet parse_cue_sheet(const fs::path& path) {
     }
     sheet.read = true;
     Parser parser(sheet, path.has_parent_path() ? path.parent_path() : ".");
-    std::string_view rest = text;
-    if (rest.starts_with("\xEF\xBB\xBF")) {  // written by an editor that marks UTF-8
-        rest.remove_prefix(3);
-    }
+    std::string_view rest = without_byte_order_mark(text);
     while (!rest.empty()) {
         const size_t end = std::min(rest.find('\n'), rest.size());
         std::string_view line = rest.substr(0, end);

@@ -8,6 +8,7 @@
 
 #include "render/pfx_builtin.h"
 #include "support/file_reader.h"
+#include "support/utf8.h"
 
 namespace fs = std::filesystem;
 
@@ -246,7 +247,7 @@ std::optional<std::string> read_text(const fs::path& path, std::string* error) {
     } else if (!file.is_open() || !file.read_at(0, text.data(), text.size())) {
         *error = "cannot open '" + path.string() + "'";
     } else {
-        return text;
+        return std::string(without_byte_order_mark(text));
     }
     return std::nullopt;
 }

@@ -7,10 +7,11 @@
 #include "support/file_reader.h"
 #include "support/nearest_name.h"
 #include "support/replace_file.h"
+#include "support/utf8.h"
 
 namespace {
 
-constexpr std::string_view COMMENT = "#;", BYTE_ORDER_MARK = "\xEF\xBB\xBF";
+constexpr std::string_view COMMENT = "#;";
 
 // Walks over one line of TOML: where its comment begins, and what is still open at its end.
 struct TomlWalk {
@@ -104,9 +105,7 @@ std::string IniDocument::text() const {
 }
 
 IniDocument::Line IniDocument::parse(std::string_view line) const {
-    if (line.starts_with(BYTE_ORDER_MARK)) {
-        line.remove_prefix(BYTE_ORDER_MARK.size());
-    }
+    line = without_byte_order_mark(line);
     if (comments_ == IniComments::ANYWHERE) {
         line = line.substr(0, line.find_first_of(COMMENT));
     } else if (comments_ == IniComments::TOML) {

@@ -6,6 +6,12 @@
 #include <string>
 #include <string_view>
 
+// Some editors mark UTF-8 texts with three bytes at the beginning, which belong to no line.
+inline std::string_view without_byte_order_mark(std::string_view text) {
+    constexpr std::string_view MARK = "\xEF\xBB\xBF";
+    return text.substr(text.starts_with(MARK) ? MARK.size() : 0);
+}
+
 struct Utf8Character {
     uint32_t code = 0;
     size_t length = 0;  // in bytes

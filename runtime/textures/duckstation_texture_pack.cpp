@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "support/ascii.h"
+#include "support/utf8.h"
 
 namespace fs = std::filesystem;
 
@@ -156,7 +157,7 @@ class ConfigReader {
 
   private:
     void read_line(const std::string& line) {
-        const std::string_view text = trimmed(line);
+        const std::string_view text = trimmed(without_byte_order_mark(line));
         if (text.empty() || text[0] == '#') {
             return;
         }

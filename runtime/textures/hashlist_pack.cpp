@@ -12,6 +12,7 @@
 #include "support/bytes.h"
 #include "support/checksums.h"
 #include "support/json_text.h"
+#include "support/utf8.h"
 
 namespace fs = std::filesystem;
 
@@ -46,7 +47,7 @@ std::unordered_map<uint64_t, std::string> read_names(const fs::path& path) {
     std::unordered_map<uint64_t, std::string> names;
     std::ifstream file(path);
     for (std::string line; std::getline(file, line);) {
-        const std::string_view text = trimmed(line);
+        const std::string_view text = trimmed(without_byte_order_mark(line));
         const size_t equals = text.find('=');
         if (text.empty() || text[0] == '#' || text[0] == '[' || equals == text.npos) {
             continue;

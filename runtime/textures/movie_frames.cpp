@@ -20,6 +20,7 @@
 #include "settings/folders.h"
 #include "support/c_results.h"
 #include "support/image_file.h"
+#include "support/utf8.h"
 #include "textures/image_decode.h"
 #include "textures/movie_index.h"
 
@@ -269,7 +270,7 @@ std::vector<Movie> find_movies() {
     std::ifstream file(root / "liste.txt");
     std::string text(std::istreambuf_iterator<char>(file), {});
     std::ranges::replace(text, '\r', '\n');  // lines of any system
-    std::istringstream list(text);
+    std::istringstream list(std::string(without_byte_order_mark(text)));
     size_t bytes = 0;
     for (std::string line; std::getline(list, line);) {
         if (!is_folder_name(line) || movies.size() >= MOST_MOVIES) {

@@ -45,8 +45,10 @@ TEST(PostEffectChain, FilesBringTheirShaders) {
     const TemporaryFolder folder;
     std::filesystem::create_directories(folder / "mod/chains");
     folder.write("outside.frag", "void main() {}");
-    folder.write("mod/own.frag", "void main() { o = vec4(1); }");
-    const auto chain = folder.write("mod/chains/a.pfx", "pfx 1\npass a\nshader ../own.frag\n");
+    const std::string mark = "\xEF\xBB\xBF";  // of editors, before UTF-8
+    folder.write("mod/own.frag", mark + "void main() { o = vec4(1); }");
+    const auto chain =
+        folder.write("mod/chains/a.pfx", mark + "pfx 1\npass a\nshader ../own.frag\n");
     const auto leaves =
         folder.write("mod/chains/b.pfx", "pfx 1\npass a\nshader ../../outside.frag\n");
     PfxChain read;

@@ -22,7 +22,7 @@ uint32_t grey_of(int frame, int cell) {
 // A film of 4 x 4 grey fields with two pictures for each frame, whose red tells their number.
 TemporaryFolder& make_film(TemporaryFolder& folder) {
     std::filesystem::create_directories(folder / "intro/frames");
-    folder.write("liste.txt", "# films\n../evil\r\nintro\r\n");
+    folder.write("liste.txt", "\xEF\xBB\xBFintro\r\n# films\n../evil\r\n");
     std::string index = "FMVHD003";
     const auto put = [&index](uint32_t value) {
         index.append(reinterpret_cast<const char*>(&value), 4);
