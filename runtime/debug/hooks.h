@@ -176,10 +176,12 @@ enum {
 // Returns the guest word at `address`.
 typedef uint32_t (*ParityWordReader)(void* context, uint32_t address);
 
-// `thread` is the guest address of the only BIOS thread to trace (0: all), `trigger` the target
-// that freezes the trace (0: none). The offsets name two words of the thread block that each record
-// keeps. `watch` holds `watch_count` (0 to 6) guest addresses, or is null for none.
 enum { PARITY_FIRST_THREAD = 0x110 };  // where every BIOS keeps the address of its first thread
+
+// `thread` is the guest address of the only BIOS thread to trace (0: all; PARITY_FIRST_THREAD: the
+// kernel's first one), `trigger` the target that freezes the trace (0: none). The offsets name two
+// words of the thread block that each record keeps. `watch` holds `watch_count` (0 to 6) guest
+// addresses, or is null for none.
 void parity_trace_config(uint32_t thread, uint32_t trigger, int32_t first_offset,
                          int32_t second_offset, const uint32_t* watch, int watch_count);
 void parity_trace_arm(int on);
