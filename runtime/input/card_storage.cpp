@@ -190,9 +190,10 @@ CardStorage::State CardStorage::check(const CardImage& image) {
     if (now.st_size == seen_.st_size && same_moment(now.st_mtim, seen_.st_mtim)) {
         return State::OURS;
     }
-    // Perhaps it was only touched, or copied back as it was.
-    CardImage found;
-    if (!read_at(image_offset_, found.data(), found.size()) || found != image) {
+    // Perhaps it was only touched, or copied back as it was. A guest thread's stack may be smaller
+    // than two images.
+    const auto found = std::make_unique<CardImage>();
+    if (!read_at(image_offset_, found->data(), found->size()) || *found != image) {
         return State::CHANGED;
     }
     seen_ = now;
