@@ -12,6 +12,7 @@
 #include "input/serial_fixture.h"
 #include "input/serial_snapshot.h"
 #include "support/host_clock.h"
+#include "support/small_stack.h"
 
 namespace {
 
@@ -82,6 +83,12 @@ TEST_F(CardTest, AWriteIsOnTheDiskBeforeTheGameHearsOfIt) {
     EXPECT_EQ(content(path).substr(100 * 128, 128), std::string(frame.begin(), frame.end()));
     EXPECT_EQ(write(0x400, frame), 0xFF);
     EXPECT_EQ(packet(SELECT_PORT_1, {0x81, 'S'})[1], 0x00);  // known to the game from now on
+}
+
+TEST_F(CardTest, ACardThatWasOnlyTouchedIsWrittenOnSmallStacksToo) {
+    insert();
+    ASSERT_EQ(utimensat(AT_FDCWD, path.c_str(), nullptr, 0), 0);
+    on_small_stack([this] { EXPECT_EQ(write(70, frame_of(1)), GOOD); });
 }
 
 TEST_F(CardTest, ATransferWaitsForAPadOnTheOtherPort) {

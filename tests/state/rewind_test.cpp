@@ -1,6 +1,7 @@
 #include "state/rewind.h"
 
 #include "state/machine_fixture.h"
+#include "support/small_stack.h"
 
 namespace {
 
@@ -81,6 +82,11 @@ TEST_F(RewindTest, KeepsASnapshotEveryFewFrames) {
     play(40);
     psx_rewind_set_title_blocked(false);
     EXPECT_EQ(psx_rewind_discard_history(), 50);
+    EXPECT_EQ(psx_rewind_snap_count(), 0u);
+}
+
+TEST_F(RewindTest, EndsOnSmallStacks) {
+    on_small_stack(psx_rewind_shutdown);
     EXPECT_EQ(psx_rewind_snap_count(), 0u);
 }
 

@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Runs the self-test without a window: run.py PROGRAM DISC [OPTION...]
 
-PROGRAM holds the code of the BIOS and of the self-test; game.toml lies beside the disc. Shows what the console prints, ends the
-program after its last line, and fails when a test has failed or the last line does not come.
+PROGRAM holds the code of the BIOS and of the self-test; game.toml lies beside the disc. Shows what the console prints, asks the
+program to end after its last line, and fails when a test has failed, the last line does not come or the program crashes.
 Options and variables of the environment reach the program, PSX_FORCE_INTERP=1 for example.
 """
 
@@ -49,11 +49,13 @@ def main(program, disc, *options):
                 last = re.fullmatch(r"tty: selftest done: \d+ ok, (\d+) failed\n", line)
                 if last:
                     failures = int(last[1])
-                    break
+                    process.terminate()
+            status = process.wait()
         finally:
             timer.cancel()
             process.kill()
-            process.wait()
+    if status != 0:
+        sys.exit(f"{''.join(host_lines)}the program ended with {status}")
     if failures is None:
         sys.exit("".join(host_lines) + "the self-test did not reach its end")
     return failures != 0
