@@ -110,7 +110,7 @@ void draw_lobbies(LauncherModel& m) {
         ImGui::TableSetupColumn("Lobby", ImGuiTableColumnFlags_WidthStretch);
         ImGui::TableSetupColumn("Players", ImGuiTableColumnFlags_WidthFixed, 64);
         ImGui::TableSetupColumn("Spectators", ImGuiTableColumnFlags_WidthFixed, 82);
-        ImGui::TableSetupColumn("Latency", ImGuiTableColumnFlags_WidthFixed, 64);
+        ImGui::TableSetupColumn("Latency", ImGuiTableColumnFlags_WidthFixed, 78);
         ImGui::TableSetupColumn("##join", ImGuiTableColumnFlags_WidthFixed, 66);
         ImGui::TableHeadersRow();
         for (const auto& [lobby, i] : lobbies) {

@@ -162,7 +162,7 @@ void place(SDL_Window* window, const Placement& placement) {
 // The desktop brings the window back by itself, and gives it its frame again. Who moves it while
 // the frame is missing moves it by the frame's height.
 void put_back(SDL_Window* window, Placement placement) {
-    constexpr uint64_t PATIENCE_MS = 500;
+    constexpr uint64_t PATIENCE_MS = 1000;
     SDL_SetWindowBordered(window, placement.bordered);
     SDL_SetWindowResizable(window, placement.resizable);
     const bool placed = wait_until(PATIENCE_MS, [&] { return is_placed(window, placement); });
