@@ -60,6 +60,11 @@ install_missing() {
         fi
         say "Installing: ${missing//|/ or }"
         $as_root true || fail "only root can install these"
+        # A run that was killed while it installed has left some of it to do.
+        if compgen -G '/var/lib/dpkg/updates/[0-9]*' >/dev/null; then
+            step "Finishing what was being installed" $as_root env DEBIAN_FRONTEND=noninteractive \
+                dpkg --configure -a || true
+        fi
         local apt="$as_root env DEBIAN_FRONTEND=noninteractive apt-get -qq -y
             -o APT::Status-Fd=1 -o DPkg::Lock::Timeout=300 --no-install-recommends"
         {

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Whatever ends a build, the program from before still starts, within two seconds. Kills each job of the launcher at
-ten moments, and lets the disk fill up at each of its steps:
+ten moments, and lets the disk fill up at each of its steps. Of a first build it kills any process, and nothing may go
+on; then the next one ends well:
 
     tests/endurance/killed_builds.py FOLDER [JOB...]
 
@@ -8,8 +9,10 @@ FOLDER must not be there yet: the project is cloned to it and played once. For f
 one of its own, for example after `mount -t tmpfs -o size=1200m none /mnt`, in /mnt/project.
 """
 
+import fcntl
 import os
 import pathlib
+import random
 import shutil
 import signal
 import subprocess
@@ -86,6 +89,33 @@ def kill_at_all_moments(folder, name, command):
         check(folder, f"{name} killed after {moment + 0.5:.1f} tenths of {duration:.0f} s")
 
 
+def with_descendants(process):
+    try:
+        children = pathlib.Path(f"/proc/{process}/task/{process}/children").read_text().split()
+    except OSError:
+        return []
+    return [process, *(one for child in children for one in with_descendants(int(child)))]
+
+
+def kill_anyone(folder):
+    for moment in range(MOMENTS):
+        for made in "build-release", "generated", "tessarune/generated":
+            shutil.rmtree(folder / made, ignore_errors=True)
+        with subprocess.Popen(["./play", "--headless"], cwd=folder, stdout=subprocess.DEVNULL) as game:
+            time.sleep(2 ** random.uniform(-1, 5))
+            victim = random.choice(with_descendants(game.pid))
+            name = pathlib.Path(f"/proc/{victim}/cmdline").read_bytes().replace(b"\0", b" ")[:100]
+            os.kill(victim, signal.SIGKILL)
+            time.sleep(10)
+            game.kill()  # some are not missed
+        start = time.monotonic()
+        (folder / "build-release/made").mkdir(parents=True, exist_ok=True)
+        with open(folder / "build-release/made/lock", "a") as lock:
+            fcntl.flock(lock, fcntl.LOCK_EX)
+        print(f"{name} killed: all is quiet after {time.monotonic() - start:.1f} s", flush=True)
+        seconds_to_first_instruction(folder)
+
+
 def fill_the_disk(folder, name, command):
     """Leaves more room each time, until the job succeeds."""
     filling = folder.parent / "filling"
@@ -113,6 +143,8 @@ def main(folder, *names):
     disc.write(folder.parent / "other.cue")
     bios = (folder / "bios/openbios.bin").read_bytes()
     (folder.parent / "RETAIL.BIN").write_bytes(bios[:-1] + b"!")  # another image for the recompiler
+    if not names or "first" in names:
+        kill_anyone(folder)
     check.failures = 0
     commands = jobs(folder, folder.parent / "other.cue")
     subprocess.run(commands["generate"], cwd=folder, stdout=subprocess.DEVNULL, check=True)
