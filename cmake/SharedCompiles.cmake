@@ -1,6 +1,9 @@
 # share_compiles(LIST): in a list of sources, files that cmake/shared_compiles.txt names on one line give way to
 # one file that includes them. A build without precompiled headers compiles each file for itself, which shows
 # whether it includes what it uses.
+#
+# CMake's own UNITY_BUILD writes whole paths into such files: a checkout in another folder would find none of them in
+# the compiler's cache.
 function(share_compiles list)
     if(CMAKE_DISABLE_PRECOMPILE_HEADERS)
         return()
