@@ -3,9 +3,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <future>
 #include <nlohmann/json.hpp>
+#include <thread>
 
 #include "support/bytes.h"
 #include "support/checksums.h"
@@ -114,8 +116,12 @@ TEST_F(Files, ChangesOfTwoProgramsFollowEachOther) {
     ASSERT_TRUE(replace_file(path, "0"));
     const auto count_on = [&path](int times) {
         for (int i = 0; i < times; ++i) {
-            const FileChange alone(path);
-            replace_file(path, std::to_string(std::stoi(content(path)) + 1));
+            {
+                const FileChange alone(path);
+                replace_file(path, std::to_string(std::stoi(content(path)) + 1));
+            }
+            // Whoever waits looks now and then, and only for a second.
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     };
     const pid_t killed = fork();
