@@ -40,7 +40,8 @@ constexpr struct {
 struct {
     std::filesystem::path file;  // empty until the list was loaded
     std::vector<ModeratedPlayer> players;
-    bool save_failed = false;
+    bool is_saved = true;  // else the file lacks what was changed here
+    bool tells_failure = false;
 } list;
 
 auto find(std::string_view account) {
@@ -57,10 +58,7 @@ bool is_writable(std::string_view account) {
 }
 
 std::string label_of(std::string_view name) {
-    std::string label(utf8_cut(name, LONGEST_LABEL));
-    std::replace_if(
-        label.begin(), label.end(), [](char c) { return uint8_t(c) < ' '; }, ' ');
-    return std::string(trimmed(label));
+    return std::string(trimmed(one_line(utf8_cut(name, LONGEST_LABEL))));
 }
 
 void save() {
@@ -77,7 +75,8 @@ void save() {
         }
         text += lines.empty() ? "" : fmt::format("\n[{}]\n{}", section.name, lines);
     }
-    list.save_failed = !replace_file(list.file, text);
+    list.is_saved = replace_file(list.file, text);
+    list.tells_failure = !list.is_saved;
 }
 
 }  // namespace
@@ -129,13 +128,13 @@ bool brannic_moderation_is_blocked(std::string_view account) {
 }
 
 bool brannic_moderation_take_failure() {
-    return std::exchange(list.save_failed, false);
+    return std::exchange(list.tells_failure, false);
 }
 
 void brannic_moderation_set(std::string_view account, std::string_view label, int level) {
     const FileChange alone(list.file);
-    if (!list.file.empty()) {
-        brannic_moderation_load(list.file.parent_path());  // another program may have changed it
+    if (!list.file.empty() && list.is_saved) {  // another program may have changed it
+        brannic_moderation_load(list.file.parent_path());
     }
     auto player = find(account);
     if (level == MODERATION_NONE) {

@@ -177,6 +177,16 @@ TEST(Moderation, KeepsAccountsWhateverTheirNames) {
     EXPECT_TRUE(brannic_moderation_is_blocked("a"));
     EXPECT_TRUE(brannic_moderation_is_ignored("d"));
     EXPECT_EQ(brannic_moderation_players().size(), 3u);
+
+    // What could not be saved holds, and is saved with the next change.
+    const std::filesystem::path place = folder / "", away = place.parent_path().string() + "-away";
+    std::filesystem::rename(place.parent_path(), away);
+    brannic_moderation_set("f", "Fay", MODERATION_BLOCKED);
+    EXPECT_TRUE(brannic_moderation_take_failure());
+    std::filesystem::rename(away, place.parent_path());
+    brannic_moderation_set("g", "Gus", MODERATION_BLOCKED);
+    EXPECT_FALSE(brannic_moderation_take_failure());
+    EXPECT_THAT(content(file), EndsWith("f = Fay\ng = Gus\n"));
 }
 
 }  // namespace
