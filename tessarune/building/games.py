@@ -61,6 +61,8 @@ def game_on(root, discs):
 def disc_set(root, discs, boot_name):
     """All discs of the game with their serials. They are named once; then any of them will do."""
     discs = [os.path.abspath(disc) for disc in discs]
+    if re.search("[\udc80-\udcff]", "".join(discs)):  # Python's signs for such bytes
+        raise DiscError("the name of the disc or of its folder is not in UTF-8: rename it")
     serial = serial_of(boot_name)
     known = [(of_set, serials) for of_set, serials in known_games(root).values()
              if (discs[0], serial) in zip(of_set, serials)]  # still the same game

@@ -5,6 +5,7 @@ import json
 import os
 import pathlib
 import re
+import shutil
 import struct
 import subprocess
 import sys
@@ -258,6 +259,10 @@ class OtherGames(unittest.TestCase):
             self.assertEqual([second[key] for key in ("id", "discs", "disc_serials")],
                              ["SLES-11234", config["discs"], config["disc_serials"]])
             self.assertEqual(game_on(root, [root / "Track 2.bin"]).key, game.key)
+            old_name = os.fsdecode(bytes(root) + b"/K\xE4fer.cue")
+            shutil.copy(root / "disc2.cue", old_name)
+            with self.assertRaisesRegex(DiscError, "not in UTF-8"):  # which no configuration could hold
+                game_on(root, [old_name])
 
             # Another game in the place of the first disc is none of the set.
             disc = Disc("OTHER")
