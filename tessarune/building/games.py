@@ -51,7 +51,7 @@ def game_on(root, discs):
     key = f"{re.sub(r'[^A-Za-z0-9_.]', '_', name)}-{zlib.crc32(contents):08X}"
     folder = root / "generated/discs" / key
     GameConfig(root / "game.toml", str(root))  # its mistakes are told where they stand
-    text = (root / "game.toml").read_text(encoding="utf-8")
+    text = (root / "game.toml").read_text(encoding="utf-8-sig")
     write_if_changed(folder / "game.toml",
                      config_text(text, name, contents, f"generated/discs/{key}", *disc_set(root, discs, name)))
     return Game(key, disc, folder / "game.toml", f"game-{key}", f"{PROGRAM}-{key}",

@@ -25,7 +25,7 @@ def read_toml(path):
     with open(path, "rb") as file:
         data = file.read()
     try:
-        text = data.decode()
+        text = data.decode("utf-8-sig")  # some editors mark it
         return tomllib.loads(text), text
     except UnicodeDecodeError as problem:
         raise TranslationError(f"{path}, line {data.count(10, 0, problem.start) + 1}: this is no text in UTF-8") from None

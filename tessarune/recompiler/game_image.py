@@ -92,7 +92,7 @@ class GameConfig:
         """Addresses of functions that the configuration knows of, from the seed file and its lists."""
         if not self.seeds:
             return self.named_functions
-        with open(self.seeds, encoding="utf-8", errors="replace") as file:
+        with open(self.seeds, encoding="utf-8-sig", errors="replace") as file:
             text = file.read()
         with mistakes_in(self.seeds, text):
             return self.named_functions + [

@@ -238,7 +238,7 @@ class OtherGames(unittest.TestCase):
         boot = pathlib.Path(os.environ["GUEST_PROGRAM"]).read_bytes()
         with tempfile.TemporaryDirectory() as folder:
             root = pathlib.Path(folder)
-            (root / "game.toml").write_text((ROOT / "game.toml").read_text())
+            (root / "game.toml").write_text((ROOT / "game.toml").read_text(), encoding="utf-8-sig")
             for number in "1", "2":
                 disc = Disc("GAME")
                 disc.add("SYSTEM.CNF", f"BOOT=cdrom:SLES_{number}12.34;1".encode())
@@ -302,7 +302,7 @@ replacement = "0x00000000"
         usual = (ROOT / "demo/game.toml").read_text()
         with tempfile.TemporaryDirectory() as folder:
             config, seeds = pathlib.Path(folder, "game.toml"), pathlib.Path(folder, "game.functions")
-            seeds.write_text("0x80010000 # right\nmain\n")
+            seeds.write_text("0x80010000 # right\nmain\n", encoding="utf-8-sig")
             for old, new, mistake in (
                     ("players = 2", "players = ", r"game.toml, line 8: \w+"),
                     ('"0x801C0000"', "0x801C0000", "game.toml, line 23: 0x801C0000 is no address: they stand in quot"),
