@@ -19,8 +19,9 @@ DEMO_DISC = "build-release/demo/demo.cue"
 PROGRAM = "TinplateDerby_Recompiled"
 REGIONS = {"U": "NTSC-U", "E": "PAL", "P": "NTSC-J"}  # third letter of the serial
 # In the [game] table. A list may span lines; its strings may hold brackets.
-DISCS = re.compile(r"""^disc(?:s|_serials)?\s*=\s*(?:\[(?:"(?:[^"\\]|\\.)*"|'[^'\n]*'|#[^\n]*|[^]"'#])*\]|[^\n]*)[^\n]*\n?""",
-                   re.MULTILINE)
+LIST = r"""\s*=\s*(?:\[(?:"(?:[^"\\]|\\.)*"|'[^'\n]*'|#[^\n]*|[^]"'#])*\]|[^\n]*)[^\n]*\n?"""
+DISCS = re.compile(f"^discs?{LIST}", re.MULTILINE)
+DISCS_AND_SERIALS = re.compile(f"^disc(?:s|_serials)?{LIST}", re.MULTILINE)
 
 
 @dataclasses.dataclass
@@ -119,7 +120,7 @@ def config_text(text, name, contents, folder, discs, serials):
     lists = "".join(f"{key} = {json.dumps(values, ensure_ascii=False)}\n"
                     for key, values in (("discs", discs), ("disc_serials", serials)))
     before, table, after = split_at_game(text)
-    text = before + lists + DISCS.sub(lambda old: "\n" * old[0].count("\n"), table) + after
+    text = before + lists + DISCS_AND_SERIALS.sub(lambda old: "\n" * old[0].count("\n"), table) + after
     text = re.sub(r"\n\n?\[recompiler\]\n", lambda _: f'\n[recompiler]\nout_stem = "{usual}"\n', text, count=1)
     head = re.match(r"(?:#.*\n|\n)*", text)[0]
     note = "# Made anew from game.toml in the project's folder, which holds for every disc of yours: change that one.\n"

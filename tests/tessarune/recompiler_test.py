@@ -412,12 +412,12 @@ class CommandLine(unittest.TestCase):
         with tempfile.TemporaryDirectory() as folder:
             config, disc = pathlib.Path(folder, "game.toml"), pathlib.Path(folder, "a [1].cue")
             disc.write_text("")
-            config.write_text('# kept\n[game]\ndiscs = [\n  "x]", # old\n  "y"]\nname = "N"\n[recompiler]\n')
+            config.write_text('# kept\n[game]\ndiscs = [\n  "x]", # old\n  "y"]\ndisc_serials = ["A"]\n[recompiler]\n')
             result = self.run_tool(script, "--game-toml", config, disc, disc)
             self.assertEqual((result.returncode, result.stderr), (0, ""))
             text = config.read_text()
         self.assertEqual(tomllib.loads(text),
-                         {"game": {"discs": [str(disc)] * 2, "name": "N"}, "recompiler": {}})
+                         {"game": {"discs": [str(disc)] * 2, "disc_serials": ["A"]}, "recompiler": {}})
         self.assertTrue(text.startswith("# kept\n"))
 
 
