@@ -109,7 +109,7 @@ std::vector<std::string_view> wrapped_lines(std::string_view words, float width)
                 stop = full;
             }
             if (stop == first && stop < last) {
-                stop++;  // not even a letter fits
+                stop += utf8_decode({first, last}).length;  // not even a letter fits
             }
             lines.emplace_back(first, static_cast<size_t>(stop - first));
             while (stop < last && *stop == ' ') {
