@@ -6,6 +6,7 @@
 #include "mods/manifest_values.h"
 #include "mods/package_manager.h"
 #include "mods/selection.h"
+#include "support/ascii.h"
 
 namespace TessaruneV4 {
 
@@ -46,7 +47,7 @@ ModChannel read_channel(const TomlTable& table, ModChannel fallback) {
 void read_description(const TomlTable& manifest, ModPackage& package) {
     package.id = manifest.required_text("id");
     package.version = manifest.required_text("version");
-    package.name = manifest.required_text("name");
+    package.name = one_line(manifest.required_text("name"));
     take(package.author, manifest.text("author"));
     package.author_links = read_author_links(manifest);
     take(package.description, manifest.text("description"));
@@ -118,7 +119,7 @@ void read_conflicts(const TomlTable& manifest, ModPackage& package) {
 ModFeature read_feature(const TomlTable& entry, const ModPackage& package) {
     ModFeature feature;
     feature.id = entry.required_text("id");
-    feature.name = entry.required_text("name");
+    feature.name = one_line(entry.required_text("name"));
     take(feature.author, entry.text("author"));
     take(feature.description, entry.text("description"));
     take(feature.group, entry.text("group"));
@@ -191,7 +192,7 @@ void read_options(const TomlTable& manifest, ModPackage& package) {
         ModOption option;
         option.feature = owning_feature(entry, package);
         option.id = entry.required_text("id");
-        option.label = entry.required_text("label");
+        option.label = one_line(entry.required_text("label"));
         take(option.description, entry.text("description"));
         take(option.group, entry.text("group"));
         take(option.disabled_by, entry.text("disabled_by"));
@@ -262,7 +263,7 @@ void read_resources(const TomlTable& manifest, ModPackage& package) {
         ModResource resource;
         resource.feature = owning_feature(entry, package);
         resource.id = entry.required_text("id");
-        resource.label = entry.required_text("label");
+        resource.label = one_line(entry.required_text("label"));
         resource.description = lenient_text(entry, "description");
         resource.file_patterns = lenient_text(entry, "file_patterns");
         resource.file_description = lenient_text(entry, "file_description");

@@ -236,12 +236,15 @@ TEST(Manifest, KeepsWhatItDeclares) {
     ASSERT_EQ(fault(manifest("old",
                              std::string(ANY_GAME) +
                                  "[[option]]\nid = \"s\"\nlabel = \"\"\nfeature = \"x\"\n"
+                                 "type = \"boolean\"\n"
+                                 "[[option]]\nid = \"t\"\nlabel = \"Clear\\u001B[2J\"\n"
                                  "type = \"boolean\"\n",
                              1),
                     &package),
               "");
     EXPECT_TRUE(package.is_legacy());
     EXPECT_EQ(package.options[0].feature, "legacy");
+    EXPECT_EQ(package.options[1].label, "Clear [2J") << "the log is read in terminals";
 }
 
 const std::filesystem::path BUNDLED = std::filesystem::path(TEST_DATA) / "../../mods/bundled";
