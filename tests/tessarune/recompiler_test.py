@@ -224,15 +224,20 @@ class OtherGames(unittest.TestCase):
         program = b"PS-X EXE" + bytes(8) + b"".join(
             word.to_bytes(4, "little") for word in (0x80020100, 0, 0x80020000, 0x1234)) + bytes(2016)
         discs, serials = ["/1.cue", "/2.cue"], ["SLES-01234", "SLES-11234"]
-        own = config_text(text, "SLES_012.34", program, "generated/discs/x", discs, serials)
-        config, usual = tomllib.loads(own), tomllib.loads(text)
-        self.assertEqual((config["game"]["id"], config["game"]["region"], config["recompiler"]["out_stem"]),
-                         ("SLES-01234", "PAL", "SCUS_977.31"))
-        self.assertEqual((config["game"]["entry_pc"], config["game"]["text_size"]), ("0x80020100", "0x2000"))
-        self.assertEqual((config["game"]["discs"], config["game"]["disc_serials"]), (discs, serials))
-        self.assertEqual(config["controller"], usual["controller"])
-        for line in "players = 2\n", 'seeds = "', "[audio]\n":  # mistakes are told with the lines of the project's file
-            self.assertEqual(*(whole[:whole.index(line)].count("\n") for whole in (own, text)), line)
+        otherwise = re.sub("^", "  ", text, flags=re.MULTILINE).replace('exe = "generated/SCUS_977.31"',
+                                                                        "exe='generated/SCUS_977.31'")
+        for text in text, otherwise:
+            own = config_text(text, "SLES_012.34", program, "generated/discs/x", discs, serials)
+            config, usual = tomllib.loads(own), tomllib.loads(text)
+            self.assertEqual((config["game"]["id"], config["game"]["region"], config["recompiler"]["out_stem"]),
+                             ("SLES-01234", "PAL", "SCUS_977.31"))
+            self.assertEqual((config["game"]["exe"], config["game"]["entry_pc"], config["game"]["text_size"]),
+                             ("generated/discs/x/disc/SLES_012.34", "0x80020100", "0x2000"))
+            self.assertEqual((config["game"]["discs"], config["game"]["disc_serials"]), (discs, serials))
+            self.assertEqual(config["controller"], usual["controller"])
+            # Mistakes are told with the lines of the project's file.
+            for line in "players = 2\n", 'seeds = "', "[audio]\n":
+                self.assertEqual(*(whole[:whole.index(line)].count("\n") for whole in (own, text)), line)
 
     def test_a_disc_is_the_same_game_however_it_is_given(self):
         boot = pathlib.Path(os.environ["GUEST_PROGRAM"]).read_bytes()

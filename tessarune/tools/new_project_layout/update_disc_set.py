@@ -9,13 +9,14 @@ import sys
 
 ROOT = pathlib.Path(__file__).resolve().parents[3]
 sys.path.insert(0, str(ROOT / "tessarune"))
-from building.games import DISCS, game_on, split_at_game  # noqa: E402
+from building.games import DISCS, GAME, game_on, split_at_table  # noqa: E402
 from recompiler.disc import DiscError  # noqa: E402
+from recompiler.discovery import TranslationError  # noqa: E402
 
 
 def with_discs(text, discs):
     """The text of a game.toml with this list as `discs` of its [game] table. All else stays."""
-    before, table, after = split_at_game(text)
+    before, table, after = split_at_table(text, GAME)
     lines = "".join(f"    {json.dumps(disc, ensure_ascii=False)},\n" for disc in discs)
     return f"{before}discs = [\n{lines}]\n{DISCS.sub('', table)}{after}"
 
@@ -38,7 +39,7 @@ def main():
         with open(options.game_toml + ".new", "w", encoding="utf-8") as file:
             file.write(text)
         os.replace(options.game_toml + ".new", options.game_toml)
-    except (OSError, ValueError, DiscError) as problem:
+    except (OSError, ValueError, DiscError, TranslationError) as problem:
         sys.exit(f"error: {options.game_toml}: {problem}")
 
 
