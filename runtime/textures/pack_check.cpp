@@ -46,7 +46,9 @@ bool is_pack_for(const fs::path& folder, const std::string& game) {
     return std::ranges::any_of(ids, [&](const std::string& id) { return plain_id(id) == game; });
 }
 
-std::vector<fs::path> packs_below(const fs::path& folder, const std::string& game) {
+// `broken` says what is wrong with the first one whose manifest cannot be read; the search goes on.
+std::vector<fs::path> packs_below(const fs::path& folder, const std::string& game,
+                                  std::string& broken) {
     std::vector<fs::path> packs;
     int scanned = 0;
     for (fs::recursive_directory_iterator entry(folder), end; entry != end; ++entry) {
@@ -58,8 +60,14 @@ std::vector<fs::path> packs_below(const fs::path& folder, const std::string& gam
         const std::string name = entry->path().filename().string();
         if (entry.depth() > DEEPEST_PACK || name == "replacements" || name == "dumps") {
             entry.disable_recursion_pending();
-        } else if (is_pack_for(entry->path(), game)) {
-            packs.push_back(entry->path());
+            continue;
+        }
+        try {
+            if (is_pack_for(entry->path(), game)) {
+                packs.push_back(entry->path());
+            }
+        } catch (const std::exception& failure) {
+            broken = broken.empty() ? failure.what() : broken;
         }
     }
     return packs;
@@ -73,7 +81,9 @@ fs::path find_pack(const fs::path& folder, const std::string& game_id) {
     if (is_pack_for(folder, game)) {
         return folder;
     }
-    const std::vector<fs::path> packs = packs_below(folder, game);
+    std::string broken;
+    const std::vector<fs::path> packs = packs_below(folder, game, broken);
+    config_check(broken.empty(), "{}", broken);
     config_check(
         !packs.empty(),
         "Incompatible or unidentified pack: no target for {}. Select a matching game-ID folder or "
@@ -145,7 +155,8 @@ int gpu_hd_textures_find(const char* folder, const char* game_id, char* pack, in
         return own;
     }
     try {
-        std::vector<fs::path> packs = packs_below(folder, plain_id(game_id));
+        std::string broken;
+        std::vector<fs::path> packs = packs_below(folder, plain_id(game_id), broken);
         std::erase_if(packs,
                       [](const fs::path& path) { return !gpu_hd_textures_count(path.c_str()); });
         config_check(packs.size() <= 1, SEVERAL_PACKS);
@@ -153,6 +164,7 @@ int gpu_hd_textures_find(const char* folder, const char* game_id, char* pack, in
             copy_text(pack, pack_size, packs.front().string());
             return gpu_hd_textures_count(pack);
         }
+        copy_text(message, message_size, broken);
     } catch (const std::exception& failure) {
         copy_text(message, message_size, failure.what());
     }

@@ -381,8 +381,11 @@ TEST(TexturePackCheck, SaysWhetherAFolderFitsTheGame) {
         EXPECT_EQ(installed, expected.starts_with("Installed"));
         EXPECT_EQ(std::string(pack), installed ? folder / "good/SCUS-97731" : "");
     }
-    // A folder that is no such pack may still be one for other games, or is to be filled.
+    // A folder that is no such pack may still be one for other games, or is to be filled. A pack
+    // that says wrongly what it is for hides no other one.
     fs::create_directories(folder / "empty/replacements");
+    fs::create_directories(folder / "good/broken/replacements");
+    folder.write("good/broken/texture-pack.toml", "game_ids = [SCUS-97731]\n");
     const std::pair<std::string, std::string> found[] = {{"good", "good/SCUS-97731"},
                                                          {"foreign/SCUS-97731", ""},
                                                          {"foreign", ""},
