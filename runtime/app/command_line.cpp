@@ -45,7 +45,19 @@ void run_headless(LaunchState& launch, const char*) {
     launch.options.no_launcher = true;
 }
 
+void name_card_folder(LaunchState& launch, const char* path) {
+    launch.options.memcard_dir = path;
+    if (*path) {  // no card of the settings lies there
+        auto& memcard = g_settings_sources.command_line.memcard;
+        memcard.dir = path;
+        memcard.card1 = memcard.card2 = "";
+    }
+}
+
 void ignore(LaunchState&, const char*) {}
+
+// What the next start is told behind --memcard-dir: the player has chosen this card since.
+constexpr std::string_view SETTINGS_CARD1 = "--settings-card1", SETTINGS_CARD2 = "--settings-card2";
 
 struct Option {
     enum Kind { SWITCH, VALUE, PATH };  // the latter two take what follows
@@ -63,8 +75,11 @@ constexpr Option OPTIONS[] = {
          l.options.bios_chosen = true;
      }},
     {"--game", Option::PATH, [](LaunchState& l, const char* path) { l.options.game = path; }},
-    {"--memcard-dir", Option::PATH,
-     [](LaunchState& l, const char* path) { l.options.memcard_dir = path; }},
+    {"--memcard-dir", Option::PATH, name_card_folder},
+    {SETTINGS_CARD1, Option::SWITCH,
+     [](LaunchState&, const char*) { g_settings_sources.command_line.memcard.card1.reset(); }},
+    {SETTINGS_CARD2, Option::SWITCH,
+     [](LaunchState&, const char*) { g_settings_sources.command_line.memcard.card2.reset(); }},
     {"--renderer", Option::VALUE, choose_renderer},
     {"--window-title", Option::VALUE,
      [](LaunchState&, const char* title) {
@@ -204,18 +219,13 @@ std::optional<int> read_command_line(LaunchState& launch) {
     if (chosen.disc.empty()) {  // the edition's disc of the last run
         chosen.disc = TessaruneV4::regional::selected_disc().string();
     }
-    if (!chosen.memcard_dir.empty()) {  // no card of the settings lies there
-        auto& memcard = g_settings_sources.command_line.memcard;
-        memcard.dir = chosen.memcard_dir;
-        memcard.card1 = memcard.card2 = "";
-    }
     g_settings_sources.environment = TessaruneV4::read_setting_variables();
     settings_compute();
     return std::nullopt;
 }
 
-std::vector<char*> arguments_for_next_start(const LaunchState& launch) {
-    std::vector<char*> arguments = {launch.argv[0]};
+std::vector<std::string> arguments_for_next_start(const LaunchState& launch) {
+    std::vector<std::string> arguments = {launch.argv[0]};
     for (int index = 1; index < launch.argc; ++index) {
         const int first = index;
         const std::string_view argument = launch.argv[index];
@@ -226,10 +236,20 @@ std::vector<char*> arguments_for_next_start(const LaunchState& launch) {
         const bool names_bios = argument == "--bios" || !argument.starts_with('-');
         const bool outdated =
             argument == "--disc" || argument == "--launcher" || argument == "--no-launcher" ||
+            argument == SETTINGS_CARD1 || argument == SETTINGS_CARD2 ||
             (names_bios && !launch.options.bios_chosen) ||
             (argument == "--renderer" && !g_settings_sources.command_line.video.renderer);
         if (!outdated) {
             arguments.insert(arguments.end(), launch.argv + first, launch.argv + index + 1);
+        }
+    }
+    if (!launch.options.memcard_dir.empty()) {
+        const auto& named = g_settings_sources.command_line.memcard;
+        if (!named.card1) {
+            arguments.emplace_back(SETTINGS_CARD1);
+        }
+        if (!named.card2) {
+            arguments.emplace_back(SETTINGS_CARD2);
         }
     }
     return arguments;

@@ -18,7 +18,7 @@ std::string read_path_argument(const LaunchState& launch, int& index);
 
 // What the program is to be started with again, but for its disc and whether the launcher opens:
 // without options in whose place the player has chosen something else since.
-std::vector<char*> arguments_for_next_start(const LaunchState& launch);
+std::vector<std::string> arguments_for_next_start(const LaunchState& launch);
 
 // --audit-mod-plugins, which ends the program with its verdict.
 std::optional<int> run_mod_plugin_audit(LaunchState& launch);

@@ -81,19 +81,20 @@ void write_exit_trace() {
 
 // In a new process, which has nothing of this session in it. Returns only when that failed.
 void start_again(const LaunchState& launch, bool in_launcher) {
-    std::string disc = launch.session_disc.string();
-    std::vector<char*> arguments = arguments_for_next_start(launch);
-    std::string launcher_option = in_launcher ? "--launcher" : "--no-launcher";
-    char disc_option[] = "--disc";
-    arguments.push_back(launcher_option.data());
-    if (!disc.empty()) {
-        arguments.insert(arguments.end(), {disc_option, disc.data()});
+    std::vector<std::string> arguments = arguments_for_next_start(launch);
+    arguments.emplace_back(in_launcher ? "--launcher" : "--no-launcher");
+    if (!launch.session_disc.empty()) {
+        arguments.insert(arguments.end(), {"--disc", launch.session_disc.string()});
     }
-    arguments.push_back(nullptr);
+    std::vector<char*> pointers;
+    for (std::string& argument : arguments) {
+        pointers.push_back(argument.data());
+    }
+    pointers.push_back(nullptr);
     if (!in_launcher) {
         setenv("PSX_LOAD_SLOT", LOAD_AFTER_RESTART, true);
     }
-    psx_relaunch_self(int(arguments.size()) - 1, arguments.data());
+    psx_relaunch_self(int(arguments.size()), pointers.data());
 }
 
 void close_window() {

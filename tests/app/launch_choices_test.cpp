@@ -35,7 +35,10 @@ struct CommandLine {
 class Launch : public testing::Test {
   protected:
     Launch() { g_host_mode = {}; }
-    ~Launch() override { g_host_mode = {}; }
+    ~Launch() override {
+        g_host_mode = {};
+        g_settings_sources = {};
+    }
     TemporaryFolder folder_;
 };
 
@@ -72,16 +75,27 @@ TEST_F(Launch, TheNextStartForgetsWhatWasReplaced) {
     const std::string game = folder_.write("my game.toml", "");
     CommandLine line({"game", "own.bin", "--renderer", "software", "--disc", "a.cue", "--game",
                       folder_ / "my", "game.toml", "--launcher", "--hidden-window"});
-    const auto next = [&line] {
-        const std::vector<char*> arguments = arguments_for_next_start(*line.launch);
-        return std::vector<std::string>(arguments.begin(), arguments.end());
-    };
+    const auto next = [&line] { return arguments_for_next_start(*line.launch); };
     EXPECT_THAT(next(), testing::ElementsAre("game", "own.bin", "--renderer", "software", "--game",
                                              folder_ / "my", "game.toml", "--hidden-window"));
     line.launch->options.bios_chosen = false;  // the launcher has another one
     g_settings_sources.command_line.video.renderer.reset();
     EXPECT_THAT(next(), testing::ElementsAre("game", "--game", folder_ / "my", "game.toml",
                                              "--hidden-window"));
+}
+
+TEST_F(Launch, TheNextStartKeepsACardThatWasChosenOverAFolder) {
+    g_settings_sources.player.memcard.card1 = g_settings_sources.player.memcard.card2 = "own.mcd";
+    const std::vector<std::string> words = {"game", "--memcard-dir", "cards"};
+    const CommandLine first(words);
+    EXPECT_EQ(g_settings.memcard.card2, "");
+    EXPECT_EQ(arguments_for_next_start(*first.launch), words);
+    g_settings_sources.command_line.memcard.card2.reset();  // in the launcher
+    const CommandLine second(arguments_for_next_start(*first.launch));
+    const CommandLine third(arguments_for_next_start(*second.launch));
+    EXPECT_EQ(third.texts, second.texts);
+    EXPECT_EQ(g_settings.memcard.card1, "");
+    EXPECT_EQ(g_settings.memcard.card2, "own.mcd");
 }
 
 TEST_F(Launch, TheLogHasWhatPlayersAreTold) {
