@@ -54,9 +54,10 @@ bool refuse(const char* reason) {
 }
 
 bool set_savestate_scope() {
-    std::string scope, former, error;
+    std::string scope, error;
+    std::vector<std::string> former;
     if (TessaruneV4::mod_runtime_savestate_scope(&scope, &former, &error) &&
-        savestate_set_content_scope(scope.empty() ? nullptr : scope.c_str(), former.c_str())) {
+        savestate_set_content_scope(scope.empty() ? nullptr : scope.c_str(), former)) {
         return true;
     }
     savestate_set_content_scope("invalid");

@@ -52,8 +52,9 @@ void mod_runtime_set_mounted_disc_resolver(const char* (*path)(), int (*number)(
 std::filesystem::path mod_runtime_effective_disc_path();
 
 // The part of the save-state scope that names the mods; empty without any. `former`: what it was in
-// earlier versions of the program; empty: the same.
-bool mod_runtime_savestate_scope(std::string* scope, std::string* former, std::string* error);
+// earlier versions of the program, oldest first.
+bool mod_runtime_savestate_scope(std::string* scope, std::vector<std::string>* former,
+                                 std::string* error);
 
 std::filesystem::path mod_runtime_root();
 std::string mod_runtime_fingerprint();  // of the committed plan; empty without one

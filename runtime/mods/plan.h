@@ -100,11 +100,12 @@ struct ModResolution {
         std::string required_by_feature;
     };
 
-    bool ok = false;                      // false: nothing but the last two lists is filled
-    std::string fingerprint;              // 64 hexadecimal digits: equal plans for equal discs
-    std::string former_fingerprint;       // that states may be named after; empty: none
-    std::vector<ModPackageRef> packages;  // each after those that it depends on
-    std::vector<Write> writes;            // in the order in which they are applied, like the next
+    bool ok = false;                 // false: nothing but the last two lists is filled
+    std::string fingerprint;         // 64 hexadecimal digits: equal plans for equal discs
+    std::string states_fingerprint;  // what its own saved states are named after; empty: none
+    std::vector<std::string> former_states_fingerprints;  // in earlier versions, oldest first
+    std::vector<ModPackageRef> packages;                  // each after those that it depends on
+    std::vector<Write> writes;  // in the order in which they are applied, like the next
     std::vector<Overlay> overlays;
     std::vector<DerivedDisc> derived_discs;  // at most one
     std::vector<Plugin> plugins;             // each id once

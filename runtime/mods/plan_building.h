@@ -33,12 +33,9 @@ void build_resources(const PlanContext& context, const ModPackage& package, ModR
 // Finds what packages disagree about. Of equal entries one is left.
 void check_plan_conflicts(ModResolution& plan);
 
-// `former`: as it was until the mods that come with the program said what only the host sees.
-std::string plan_fingerprint(const PlanContext& context, const ModResolution& plan,
-                             const std::string& disc_sha256, bool former = false);
-
-// Whether the plan has saved states of its own.
-bool isolates_states(const ModResolution& plan);
+// Of a plan that is complete otherwise.
+void add_fingerprints(const PlanContext& context, const std::string& disc_sha256,
+                      ModResolution& plan);
 
 // Whether an entry of a package applies under the selection.
 template <typename Entry>

@@ -158,10 +158,7 @@ ModResolution resolve_catalog(const ModPackageManager& manager, const std::strin
     if (!plan.problems.empty()) {
         return refused(std::move(plan));
     }
-    plan.fingerprint = plan_fingerprint(context, plan, disc_sha256);
-    if (isolates_states(plan)) {
-        plan.former_fingerprint = plan_fingerprint(context, plan, disc_sha256, true);
-    }
+    add_fingerprints(context, disc_sha256, plan);
     plan.selections = std::move(effective);
     plan.ok = true;
     return plan;
@@ -263,13 +260,40 @@ ModResolution ModPackageManager::resolve_sound_part(
     }
 }
 
-// ---- The fingerprint ----------------------------------------------------------------------------
+// ---- Fingerprints -------------------------------------------------------------------------------
 
 // SHA-256 over a text with one line for everything that the plan changes or depends on. Machines of
-// a match compare it, and isolated save states belong to it, so the text must never change for the
-// same plan. What only the host sees is left out.
+// a match compare it, and isolated save states are named after it, so the text must never change
+// for the same plan. Neither cares for all features.
 
 namespace {
+
+using FeatureTest = bool (*)(const ModPackage& package, const ModFeature& feature);
+
+bool counts_in_matches(const ModPackage&, const ModFeature& feature) {
+    return !feature.host_only;
+}
+
+// Plugins that show the player's own pictures. A feature with files is never for the host only, but
+// any state goes with these.
+constexpr std::string_view PICTURE_PLUGINS[] = {"psx.bezel", "psx.hd-textures"};
+
+bool counts_for_states(const ModPackage& package, const ModFeature& feature) {
+    const auto owns = [&](const auto& part) { return part.feature == feature.id; };
+    const auto is_harmless = [&](const ModPlugin& plugin) {
+        return !owns(plugin) || std::ranges::count(PICTURE_PLUGINS, plugin.id);
+    };
+    const bool just_shows =
+        package.save_compatibility == "shared" && std::ranges::any_of(package.plugins, owns) &&
+        std::ranges::all_of(package.plugins, is_harmless) &&
+        std::ranges::none_of(package.patches, owns) && std::ranges::none_of(package.overlays, owns);
+    return !feature.host_only && !just_shows;
+}
+
+// Until the mods that come with the program said what only the host sees.
+bool counted_for_states(const ModPackage& package, const ModFeature& feature) {
+    return !feature.host_only || package.origin == ModPackageOrigin::BUNDLED;
+}
 
 void append_number(std::string& text, uint64_t value, int base) {
     char digits[20];
@@ -289,13 +313,14 @@ void append_owner(std::string& text, const std::string& package, const std::stri
 }
 
 void append_package(std::string& text, const ModPackage& package, const ModSelection& selection,
-                    bool whole) {
-    if (!whole && std::ranges::all_of(package.features, &ModFeature::host_only)) {
+                    FeatureTest counts) {
+    const auto has_part = [&](const ModFeature& feature) { return counts(package, feature); };
+    if (std::ranges::none_of(package.features, has_part)) {
         return;
     }
     text += package.id + "@" + package.version + "\n";
     for (const ModFeature& feature : package.features) {
-        if (!whole && feature.host_only) {
+        if (!has_part(feature)) {
             continue;
         }
         const bool enabled = feature_enabled_under(package, selection, feature.id);
@@ -344,22 +369,15 @@ void append_resource(std::string& text, const ModResolution::Resource& resource)
     }
 }
 
-}  // namespace
-
-bool isolates_states(const ModResolution& plan) {
-    return std::ranges::any_of(plan.packages, [](const ModPackageRef& package) {
-        return package->save_compatibility == "isolated";
-    });
-}
-
-std::string plan_fingerprint(const PlanContext& context, const ModResolution& plan,
-                             const std::string& disc_sha256, bool former) {
-    const auto whole = [former](const ModPackage& package) {
-        return former && package.origin == ModPackageOrigin::BUNDLED;
+std::string plan_fingerprint(const PlanContext& context, const std::string& disc_sha256,
+                             const ModResolution& plan, FeatureTest counts) {
+    const auto has_part = [&](const auto& entry) {
+        const ModPackage& package = *context.active.at(entry.package);
+        return counts(package, *find_feature(package, entry.feature));
     };
     std::string text = "source_disc=" + disc_sha256 + "\n";
     for (const ModPackageRef& package : plan.packages) {
-        append_package(text, *package, context.selection_of(package->id), whole(*package));
+        append_package(text, *package, context.selection_of(package->id), counts);
     }
     for (const ModResolution::Write& write : plan.writes) {
         append_write(text, write);
@@ -376,15 +394,33 @@ std::string plan_fingerprint(const PlanContext& context, const ModResolution& pl
         text += ":" + disc.output_sha256 + ":" + disc.package + "\n";
     }
     for (const ModResolution::Plugin& plugin : plan.plugins) {
-        if (!plugin.host_only || whole(*context.active.at(plugin.package))) {
+        if (has_part(plugin)) {
             text += "plugin:" + plugin.plugin_id;
             append_owner(text, plugin.package, plugin.feature);
         }
     }
     for (const ModResolution::Resource& resource : plan.resources) {
-        append_resource(text, resource);
+        if (has_part(resource)) {
+            append_resource(text, resource);
+        }
     }
     return fingerprint_text(text);
+}
+
+}  // namespace
+
+void add_fingerprints(const PlanContext& context, const std::string& disc_sha256,
+                      ModResolution& plan) {
+    const auto fingerprint = [&](FeatureTest counts) {
+        return plan_fingerprint(context, disc_sha256, plan, counts);
+    };
+    plan.fingerprint = fingerprint(counts_in_matches);
+    if (std::ranges::any_of(plan.packages, [](const ModPackageRef& package) {
+            return package->save_compatibility == "isolated";
+        })) {
+        plan.states_fingerprint = fingerprint(counts_for_states);
+        plan.former_states_fingerprints = {fingerprint(counted_for_states), plan.fingerprint};
+    }
 }
 
 }  // namespace TessaruneV4

@@ -277,7 +277,7 @@ void savestate_set_disc_scope(int disc_number) {
     s.files.set_disc(disc_number);
 }
 
-bool savestate_set_content_scope(const char* hash, const char* former) {
+bool savestate_set_content_scope(const char* hash, const std::vector<std::string>& former) {
     bool changed = false;
     const bool valid = s.files.set_content(hash ? hash : "", former, &changed);
     if (changed) {

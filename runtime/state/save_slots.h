@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <ctime>
+#include <string>
+#include <vector>
 
 #include "guest/cpu_state.h"
 #include "state/hooks.h"
@@ -32,8 +34,8 @@ void savestate_configure(const char* root, uint32_t bios_word, uint32_t game_ent
 
 // Keeps the states of each set of mods apart. `hash` is 64 lower-case hexadecimal digits, or null
 // for no mods; anything else blocks saving and returns false. States that are still named after
-// `former` belong to this set, too.
-bool savestate_set_content_scope(const char* hash, const char* former = "");
+// one of `former` belong to this set, too; of two for one slot, the later one's counts.
+bool savestate_set_content_scope(const char* hash, const std::vector<std::string>& former = {});
 
 // Blocking cancels what is queued.
 void savestate_set_title_blocked(bool blocked);

@@ -131,34 +131,45 @@ void SlotFiles::set_disc(int number) {
     rename_former();
 }
 
-bool SlotFiles::set_content(const std::string& hash, const std::string& former, bool* changed) {
+bool SlotFiles::set_content(const std::string& hash, const std::vector<std::string>& former,
+                            bool* changed) {
+    const auto token = [](const std::string& content) {
+        return content.empty() ? "" : "_mods_" + content;
+    };
     const bool valid = hash.empty() || TessaruneV4::valid_sha256_text(hash);
-    const std::string token = valid && !hash.empty() ? "_mods_" + hash : "";
-    *changed = valid != content_valid_ || token != content_token_;
+    const std::string now = valid ? token(hash) : "";
+    *changed = valid != content_valid_ || now != content_token_;
     content_valid_ = valid;
-    content_token_ = token;
-    former_token_ = former.empty() || former == hash ? "" : "_mods_" + former;
+    content_token_ = now;
+    former_tokens_.clear();
+    for (const std::string& content : former) {
+        if (content != hash) {
+            former_tokens_.push_back(token(content));
+        }
+    }
     rename_former();
     return valid;
 }
 
 // Where another state has the new name already, each stays with the mods that it was saved with.
 void SlotFiles::rename_former() {
-    keeps_former_name_.reset();
-    for (int slot = 0; configured_ && !former_token_.empty() && slot <= RESTART_SLOT; ++slot) {
-        std::error_code error;
-        if (!fs::exists(path(slot, "pst", former_token_), error)) {
-            continue;
-        }
-        bool renamed = !fs::exists(path(slot, "pst", content_token_), error);
-        for (const char* extension : {"thumb", "hdres", "pst"}) {
-            if (renamed) {
-                fs::rename(path(slot, extension, former_token_),
-                           path(slot, extension, content_token_), error);
+    for (int slot = 0; slot <= RESTART_SLOT; ++slot) {
+        slot_token_[size_t(slot)] = content_token_;
+        for (const std::string& former : former_tokens_) {
+            std::error_code error;
+            if (!configured_ || !fs::exists(path(slot, "pst", former), error)) {
+                continue;
             }
+            bool renamed = !fs::exists(path(slot, "pst", content_token_), error);
+            for (const char* extension : {"thumb", "hdres", "pst"}) {
+                if (renamed) {
+                    fs::rename(path(slot, extension, former), path(slot, extension, content_token_),
+                               error);
+                }
+            }
+            renamed &= !error;  // of the state itself
+            slot_token_[size_t(slot)] = renamed ? content_token_ : former;
         }
-        renamed &= !error;  // of the state itself
-        keeps_former_name_[size_t(slot)] = !renamed;
     }
 }
 
@@ -173,7 +184,7 @@ fs::path SlotFiles::path(int slot, const char* extension) const {
     if (!configured_ || !content_valid_ || slot < 0 || slot > RESTART_SLOT) {
         return {};
     }
-    return path(slot, extension, keeps_former_name_[size_t(slot)] ? former_token_ : content_token_);
+    return path(slot, extension, slot_token_[size_t(slot)]);
 }
 
 bool SlotFiles::exists(int slot, time_t* modified) const {

@@ -3,10 +3,11 @@
 // offers a state that does not fit. Emulation thread only.
 #pragma once
 
-#include <bitset>
+#include <array>
 #include <ctime>
 #include <filesystem>
 #include <string>
+#include <vector>
 
 #include "state/save_slots.h"
 #include "state/state_file.h"
@@ -20,8 +21,9 @@ class SlotFiles {
     void set_disc(int number);  // 0 or less for a game on one disc
 
     // 64 lower-case hexadecimal digits or nothing. False: it is neither, and no slot has a file.
-    // `former` is what older files have in its place. `changed`: slots have other files now.
-    bool set_content(const std::string& hash, const std::string& former, bool* changed);
+    // `former` are what older files have in its place. `changed`: slots have other files now.
+    bool set_content(const std::string& hash, const std::vector<std::string>& former,
+                     bool* changed);
 
     bool is_configured() const { return configured_; }
     bool has_valid_content() const { return content_valid_; }
@@ -42,8 +44,9 @@ class SlotFiles {
     bool configured_ = false;
     StateIdentity identity_ = {};
     std::filesystem::path folder_;
-    std::string disc_token_, content_token_, former_token_;
-    std::bitset<RESTART_SLOT + 1> keeps_former_name_;  // since another state has the new one
+    std::string disc_token_, content_token_;
+    std::vector<std::string> former_tokens_;
+    std::array<std::string, RESTART_SLOT + 1> slot_token_;  // the content's, or a former one
     bool content_valid_ = true;
 };
 

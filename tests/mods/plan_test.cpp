@@ -211,20 +211,35 @@ TEST(Plan, IsNamedByItsContent) {
                                "::p:f\nresource:p:f:r=" + folder.string() + "\n"));
 }
 
-// States of their own are named after it. It was longer until bundled mods told what the host sees.
-TEST(Plan, IsAlsoKnownByItsFormerNameWhereStatesMayHaveIt) {
+// Saved states of isolated mods are named after what matters to them. Once more was in the names.
+TEST(Plan, KeepsItsStatesWhateverThePictureLooksLike) {
     psx_mod_register_vblank_plugin("test.eyes", [] {});
+    const auto plugin = [](const std::string& owner, const std::string& rest) {
+        return "[[plugin]]\nfeature = \"" + owner + "\"\n" + rest;
+    };
     const ModsFolder mods;
     mods.add("s", "save_compatibility = \"isolated\"\n" + ANY + on("f"));
-    mods.add("h",
-             ANY + on("h") +
-                 "[[plugin]]\nfeature = \"h\"\nid = \"test.eyes\"\nnetplay = \"host_only\"\n",
+    mods.add("h", ANY + on("h") + plugin("h", "id = \"test.eyes\"\nnetplay = \"host_only\"\n"),
              "1.0.0", "bundled");
-    const ModResolution plan = plan_of(mods);
-    const std::string disc = "source_disc=" + DISC + "\n", own = "s@1.0.0\nfeature:f=enabled\n";
-    EXPECT_EQ(plan.fingerprint, fingerprint_text(disc + own));
-    EXPECT_EQ(plan.former_fingerprint, fingerprint_text(disc + "h@1.0.0\nfeature:h=enabled\n" +
-                                                        own + "plugin:test.eyes:h:h\n"));
+    mods.add("t", ANY + feature("t") + plugin("t", "id = \"psx.hd-textures\"\n") +
+                      "[[resource]]\nfeature = \"t\"\nid = \"r\"\nlabel = \"R\"\nformat = "
+                      "\"folder\"\n");
+    ModPackageManager manager = mods.open();
+    const std::string disc = "source_disc=" + DISC + "\n", own = "s@1.0.0\nfeature:f=enabled\n",
+                      eyes = "h@1.0.0\nfeature:h=enabled\n";
+    const ModResolution without = manager.resolve("G", "", DISC, false);
+    EXPECT_EQ(without.states_fingerprint, fingerprint_text(disc + own));
+    EXPECT_EQ(without.former_states_fingerprints,
+              (std::vector{fingerprint_text(disc + eyes + own + "plugin:test.eyes:h:h\n"),
+                           without.states_fingerprint}));
+
+    ASSERT_TRUE(manager.set_feature_resource_path("t", "t", "r", mods.folder() / "", nullptr));
+    ASSERT_TRUE(manager.set_feature_enabled("t", "t", true, nullptr));
+    const ModResolution with = manager.resolve("G", "", DISC, false);
+    ASSERT_EQ(with.resources.size(), 1u);
+    EXPECT_EQ(with.states_fingerprint, without.states_fingerprint);
+    EXPECT_NE(with.fingerprint, without.fingerprint);
+    EXPECT_EQ(with.former_states_fingerprints[1], with.fingerprint);
 }
 
 TEST(Plan, NoticesChangedPayloadsAndRemembersTheRest) {

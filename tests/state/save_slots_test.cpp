@@ -57,7 +57,9 @@ TEST_F(SaveSlotsTest, NamesFilesByGameDiscAndMods) {
 }
 
 TEST_F(SaveSlotsTest, FindsStatesUnderTheFormerNameOfTheirMods) {
-    const std::string former(64, 'f');
+    const std::string former(64, 'f'), older(64, 'e');
+    ASSERT_TRUE(savestate_set_content_scope(older.c_str()));
+    ASSERT_TRUE(save(3));
     ASSERT_TRUE(savestate_set_content_scope(former.c_str()));
     ASSERT_TRUE(save(1) && save(2));
     ASSERT_TRUE(savestate_set_content_scope(MODS));
@@ -73,10 +75,10 @@ TEST_F(SaveSlotsTest, FindsStatesUnderTheFormerNameOfTheirMods) {
         }
         return names;
     };
-    ASSERT_EQ(states(), (std::set<std::string>{"02", "f1", "f2"}));
+    ASSERT_EQ(states(), (std::set<std::string>{"02", "e3", "f1", "f2"}));
 
-    ASSERT_TRUE(savestate_set_content_scope(MODS, former.c_str()));
-    EXPECT_EQ(states(), (std::set<std::string>{"01", "02", "f2"}));
+    ASSERT_TRUE(savestate_set_content_scope(MODS, {older, former}));
+    EXPECT_EQ(states(), (std::set<std::string>{"01", "02", "03", "f2"}));
     uint32_t pixels[SAVE_THUMB_WIDTH * SAVE_THUMB_HEIGHT];
     EXPECT_TRUE(savestate_read_thumb(1, pixels, SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT));
     // Both of slot 2 stay: which one it has depends on the mods, as it always did.
