@@ -99,7 +99,7 @@ bool choice(std::string_view label, bool chosen, bool enabled = true);
 // A line that hides and shows the rows below it. True while they show.
 bool list_heading(std::string_view label);
 
-// The same in a pane. Words that don't fit are cut, and whole in the tooltip.
+// A choice in a pane. Words that don't fit are cut, and whole in the tooltip.
 bool list_row(std::string_view label, const ThemeColor& ink, bool chosen);
 
 // A slider with its value beside it, unless the format is empty. True while the player moves it.

@@ -28,6 +28,6 @@ void hw_forget_texture_banks(uint32_t first = 0, uint32_t last = UINT32_MAX);
 // What the guest's own pixels cost since the start, on their way to the card.
 struct HwUploadCounts {
     uint64_t flushes, rectangles, pixels;
-    uint64_t cpu_us, transfer_us, draw_us;  // the first is what the program notes of them
+    uint64_t cpu_us, transfer_us, draw_us;  // the first: to note what has changed
 };
 HwUploadCounts hw_upload_counts();

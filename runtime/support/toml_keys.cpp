@@ -64,11 +64,11 @@ std::optional<T> optional(const void* value, const char* key) {
     return value ? std::optional(convert<T>(*as_value(value), key)) : std::nullopt;
 }
 
-// The library calls itself for every open bracket and every dot of a key, so that a damaged file
-// could exhaust the stack. It takes up to 800 bytes for each value, so that a small mod could ask
-// for all memory; and with each [[table]] version 4 looks at all before it. What is wrong with such
-// a file; null: nothing. Signs in texts count as well, but nobody writes that many; a mod with
-// fifty thousand patches passes.
+// What is wrong with a file that the library should not get; null: nothing. It calls itself for
+// every open bracket and every dot of a key, takes up to 800 bytes for each value, and its version
+// 4 goes through all earlier ones for each [[table]]: a small file could take all memory, or hours.
+// Signs in texts count as well, but nobody writes that many; a mod with fifty thousand patches
+// passes.
 const char* excess_of(std::string_view text) {
     constexpr int DEEPEST = 100, MOST_DOTS = 1000;
     constexpr size_t MOST_VALUES = 700'000, MOST_TABLES = 60'000;
