@@ -163,6 +163,15 @@ bool ReplyList::add(const Value& value) {
 
 // ---- Commands ----
 
+void answer_empty_window(const char* request, Reply& reply) {
+    reply.add({{"total", 0},
+               {"oldest", 0},
+               {"seq_lo", json_get_u64(request, "seq_lo").value_or(0)},
+               {"seq_hi", 0},
+               {"entries", list({})},
+               {"emitted", 0}});
+}
+
 std::span<const CommandFamily> debug_commands() {
     static const CommandFamily FAMILIES[] = {
         AUDIO_COMMANDS,      CARD_COMMANDS,         CDROM_COMMANDS,       CODE_PROBE_COMMANDS,

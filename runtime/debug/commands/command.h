@@ -192,6 +192,7 @@ constexpr Command always(const char* name, const char* arguments, const char* an
 }
 inline constexpr const char* NO_RECORDS = R"("total":0,"available":0,"entries":[],"emitted":0)";
 inline constexpr const char* NO_ENTRIES = R"("total":0,"available":0,"entries":[])";
+void answer_empty_window(const char* request, Reply& reply);  // from "seq_lo" on
 
 using CommandFamily = std::span<const Command>;
 

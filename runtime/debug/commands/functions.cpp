@@ -303,15 +303,6 @@ void handle_fn_stats(const char*, Reply& reply) {
                {"direct_filtered", 0}});
 }
 
-void handle_fn_dump(const char* request, Reply& reply) {
-    reply.add({{"total", 0},
-               {"oldest", 0},
-               {"seq_lo", json_get_u64(request, "seq_lo").value_or(0)},
-               {"seq_hi", 0},
-               {"entries", list({})},
-               {"emitted", 0}});
-}
-
 constexpr const char* FN_DUMP = "seq_lo seq_hi addr_lo:hex addr_hi:hex count";
 
 constexpr Command ROWS[] = {
@@ -336,9 +327,9 @@ constexpr Command ROWS[] = {
     {"fn_disable", "", handle_fn_disable},
     always("fn_clear", "", ""),
     {"fn_stats", "", handle_fn_stats},
-    {"fn_entry_dump", FN_DUMP, handle_fn_dump},
+    {"fn_entry_dump", FN_DUMP, answer_empty_window},
     always("fn_entry_tail", "count", R"("total":0,"entries":[],"emitted":0)"),
-    {"fn_exit_dump", FN_DUMP, handle_fn_dump},
+    {"fn_exit_dump", FN_DUMP, answer_empty_window},
     always("card_mgr_trace", "count newest before", R"("total":0,"oldest":0,"entries":[])"),
     always("card_mgr_clear", "", ""),
     {"quit", "", [](const char*, Reply&) { debug_server_quit_after_answer(); }},

@@ -230,16 +230,6 @@ void handle_mdec_state(const char*, Reply& reply) {
          {"trace_total", mdec_debug_get_event_total()}});
 }
 
-// Its single steps are not recorded.
-void handle_mdec_trace(const char* request, Reply& reply) {
-    reply.add({{"total", 0},
-               {"oldest", 0},
-               {"seq_lo", json_get_u64(request, "seq_lo").value_or(0)},
-               {"seq_hi", 0},
-               {"entries", list({})},
-               {"emitted", 0}});
-}
-
 void handle_fmv_state(const char*, Reply& reply) {
     int skip, no_xa_hold;
     uint32_t total_table, movie_id;
@@ -270,7 +260,7 @@ constexpr Command ROWS[] = {
     {"dynres_check", "seq:text", handle_dynres_check},
     {"hd_textures", "replacements dump reload", handle_hd_textures},
     {"mdec_state", "fields", handle_mdec_state, SECTION_MDEC},
-    {"mdec_trace", "seq_lo seq_hi count", handle_mdec_trace},
+    {"mdec_trace", "seq_lo seq_hi count", answer_empty_window},
     always("mdec_trace_clear", "", ""),
     {"fmv_state", "", handle_fmv_state},
 };
