@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
-#include <iterator>
+#include <vector>
 
 #include "codegen/overlay_loader.h"
 #include "core/code/data_shards.h"
@@ -48,6 +48,7 @@ struct HostThread {
 
 HostThread s_host_threads[32];
 PsxFiber* s_main_fiber;
+std::vector<PsxFiber*> s_fibers;  // all others
 bool s_shares_stack_default = true;
 
 void record_context(const CPUState* cpu, uint8_t kind, uint32_t tcb, uint32_t resume_pc) {
@@ -110,15 +111,17 @@ HostThread* host_thread(uint32_t tcb) {
     return unused;
 }
 
-// Frees a fiber that no thread runs on or goes back to.
-void discard_fiber(PsxFiber* fiber) {
-    const bool needed = std::any_of(
-        std::begin(s_host_threads), std::end(s_host_threads), [=](const HostThread& thread) {
+// Frees the fibers that no thread runs on or goes back to.
+void discard_fibers() {
+    std::erase_if(s_fibers, [](PsxFiber* fiber) {
+        const bool needed = std::ranges::any_of(s_host_threads, [=](const HostThread& thread) {
             return thread.fiber == fiber || thread.return_fiber == fiber;
         });
-    if (fiber && fiber != s_main_fiber && fiber != psx_fiber_current() && !needed) {
-        psx_fiber_destroy(fiber);
-    }
+        if (!needed) {
+            psx_fiber_destroy(fiber);
+        }
+        return !needed;
+    });
 }
 
 // Whether the guest thread still is where its fiber was left. The kernel may have opened another
@@ -167,8 +170,6 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
     const bool comes_back = status == TCB_STATUS_USED;
     HostThread* from = host_thread(current);
     HostThread* to = host_thread(target);
-    PsxFiber* const old_from = from->fiber;
-    PsxFiber* const old_to = to->fiber;
     from->fiber = psx_fiber_current();
     from->cpu = cpu;
     from->pc = cpu->gpr[GPR_RA];
@@ -184,13 +185,11 @@ int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
         if (!to->fiber) {
             trap_crash("psx_fiber_create failed for BIOS thread");
         }
+        s_fibers.push_back(to->fiber);
     }
     to->return_fiber = from->fiber;
     to->return_tcb = current;
-    discard_fiber(old_from);
-    if (old_to != old_from) {
-        discard_fiber(old_to);
-    }
+    discard_fibers();
     psx_sched_set_current_tcb(cpu, target);
     psx_restore_context_from_tcb(cpu, target);
 
@@ -324,14 +323,8 @@ void guest_threads_abandon_fibers() {
         return;
     }
     psx_fiber_landed_on(s_main_fiber);
-    for (HostThread& thread : s_host_threads) {
-        thread.return_fiber = nullptr;
-    }
-    for (HostThread& thread : s_host_threads) {
-        PsxFiber* const fiber = thread.fiber;
-        thread = {};
-        discard_fiber(fiber);
-    }
+    std::ranges::fill(s_host_threads, HostThread());
+    discard_fibers();
 }
 
 void ThreadContextRecord::list_fields(uint64_t number, JsonObject& to) const {
