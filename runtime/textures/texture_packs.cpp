@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "frontend/hooks.h"
+#include "support/ascii.h"
 #include "support/assertions.h"
 #include "support/bytes.h"
 #include "support/c_results.h"
@@ -245,7 +246,7 @@ void announce(Session& session) {
                 hashed ? hashed->table.size() - hashed->ambiguous_count : named.entries.size(),
                 size_t(hashed ? hashed->ambiguous_count : named.ambiguous_count),
                 size_t(named.notes_count));
-    const std::string diagnostic = duck_texture_pack_get_info(*session.named).diagnostic;
+    const std::string diagnostic = one_line(duck_texture_pack_get_info(*session.named).diagnostic);
     if (!diagnostic.empty()) {
         std::fprintf(stderr, "tessarune: texture pack: %s\n", diagnostic.c_str());
     }
