@@ -42,18 +42,17 @@ HASH_TEXT = """\
 
 
 def preprocess(compiler, runtime, *options):
+    """Our headers are named from the runtime's folder on: quotes before that would be written otherwise."""
     includes = "".join(f'#include "{header}"\n' for header in HEADERS)
     settings = "#define PSX_UNIT_SLICES 1\n#define PSX_BIOS_NAME(name) name\n"
-    return subprocess.run([compiler, "-std=gnu11", f"-I{runtime}", *options, "-x", "c", "-"],
+    return subprocess.run([compiler, "-std=gnu11", "-I.", *options, "-x", "c", "-"], cwd=runtime,
                           input=settings + includes, text=True, capture_output=True, check=True).stdout
 
 
 def own_headers(compiler, runtime):
     """All headers of ours that generated code includes."""
-    rule = preprocess(compiler, runtime, "-MM").replace("\\\n", " ")
-    names = [name.replace("\\ ", " ") for name in re.findall(r"(?:\\ |\S)+", rule)]
-    paths = {pathlib.Path(name).resolve() for name in names[1:] if name != "-"}
-    return sorted(path for path in paths if path.is_relative_to(runtime))
+    names = preprocess(compiler, runtime, "-MM").replace("\\\n", " ").split()
+    return sorted({pathlib.Path(os.path.normpath(runtime / name)) for name in names[1:] if name != "-"})
 
 
 def declared_symbols(compiler, runtime):
@@ -62,7 +61,7 @@ def declared_symbols(compiler, runtime):
     for line in preprocess(compiler, runtime, "-E").splitlines():
         marker = re.match(r'# \d+ "(.*?)"', line)
         if marker:
-            is_ours = pathlib.Path(marker[1]).is_relative_to(runtime)
+            is_ours = marker[1][0] not in "/<"
         elif is_ours:
             lines.append(line)
     text = " ".join(lines)
@@ -86,7 +85,7 @@ def declared_symbols(compiler, runtime):
 
 
 def main(folder, runtime, compiler):
-    folder, runtime = pathlib.Path(folder).resolve(), pathlib.Path(runtime).resolve()
+    folder, runtime = pathlib.Path(folder).absolute(), pathlib.Path(runtime).absolute()
     headers = own_headers(compiler, runtime)
     modules = sorted((SOURCES / "recompiler").glob("*.py"))
     copies = {folder / "include" / path.relative_to(runtime): path for path in headers}

@@ -5,12 +5,14 @@ import json
 import os
 import pathlib
 import re
+import shutil
 import struct
 import subprocess
 import sys
 import tempfile
 import unittest
 
+ROOT = pathlib.Path(__file__).resolve().parents[2]
 TOOLCHAIN = pathlib.Path(os.environ["OVERLAY_TOOLCHAIN"])
 PAGE = 0x80100000
 NOP, JR_RA, BREAK = 0, 0x03E00008, 0x0000000D
@@ -64,6 +66,14 @@ class OverlayCompiler(unittest.TestCase):
             self.assertEqual(sorted(manifest), re.findall("func_(.{8})", symbols.stdout))
             found.append([int(entry, 16) - PAGE for entry in manifest])
         return found
+
+    def test_the_program_offers_libraries_the_same_in_every_folder(self):
+        runtime, toolchain = (self.folder / "Tom's \"R&D\"" / name for name in ("runtime", "toolchain"))
+        shutil.copytree(ROOT / "runtime", runtime, ignore=shutil.ignore_patterns("*.cpp"))
+        subprocess.run([sys.executable, "-B", ROOT / "tessarune/stage_toolchain.py", toolchain, runtime, "cc"],
+                       check=True)
+        for name in "program_exports.txt", "include/overlay_codegen_hash.h":
+            self.assertEqual((toolchain / name).read_text(), (TOOLCHAIN / name).read_text())
 
     def test_each_piece_of_code_is_compiled_once(self):
         first = capture({0: [JR_RA, ADDIU_V0_A0_1]})
