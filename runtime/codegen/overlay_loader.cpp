@@ -210,12 +210,15 @@ void take_up_cache() {
     g_overlay_code_known = !g_overlays.lazy.empty() || !g_overlays.candidates.empty();
 }
 
-// Whatever remembers something about the old tables finds it outdated.
+// Whatever remembers something about the old tables finds it outdated. The first time nothing does;
+// then the emulation thread is still busy with the mods, which change the same numbers.
 void start_afresh() {
     const uint64_t code_writes = g_overlays.code_writes + 1;
     const uint64_t known_libraries = g_overlays.known_libraries + 1;
     const uint64_t known_candidates = g_overlays.known_candidates + 1;
-    overlay_forget_ready();
+    if (g_overlays.known_libraries > 1) {
+        overlay_forget_ready();
+    }
     std::destroy_at(&g_overlays);
     std::construct_at(&g_overlays);
     g_overlays.code_writes = code_writes;

@@ -1,5 +1,6 @@
 #include "debug/guest_cycles.h"
 
+#include <atomic>
 #include <chrono>
 #include <thread>
 
@@ -143,7 +144,7 @@ void take_phase_sample() {
 
 void phase_sampler_start() {
     std::thread([] {
-        while (g_debug_server_running) {
+        while (std::atomic_ref(g_debug_server_running)) {
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
             take_phase_sample();
         }

@@ -359,7 +359,7 @@ void debug_server_shutdown() {
         s.thread.join();
     }
     close_socket();
-    g_debug_server_running = 0;
+    std::atomic_ref(g_debug_server_running).store(0);  // the sampler's thread waits for it
 }
 
 void debug_server_get_status(int* listening, int* port, int* error) {
