@@ -1,5 +1,6 @@
 // Start and end, errors, time, clipboard and small services.
 #include <chrono>
+#include <mutex>
 #include <string>
 #include <thread>
 
@@ -22,7 +23,7 @@ bool SDL_Init(SDL_InitFlags flags) {
 
 bool SDL_InitSubSystem(SDL_InitFlags flags) {
     // SDL2 swaps the face buttons of some pads by their labels; SDL3 names them by their places.
-    sdl2::SDL_SetHint("SDL_GAMECONTROLLER_USE_BUTTON_LABELS", "0");
+    SDL_SetHint("SDL_GAMECONTROLLER_USE_BUTTON_LABELS", "0");
     sdl2::SDL_SetMainReady();
     if (sdl2::SDL_InitSubSystem(flags & KNOWN_SUBSYSTEMS) != 0) {
         return false;
@@ -77,6 +78,8 @@ void SDL_free(void* memory) {
 }
 
 bool SDL_SetHint(const char* name, const char* value) {
+    static std::mutex one_at_a_time;  // SDL2 would lose one of two
+    const std::lock_guard lock(one_at_a_time);
     return sdl2::SDL_SetHint(name, value) == sdl2::SDL_TRUE;
 }
 
