@@ -3,7 +3,7 @@
 # whether it includes what it uses.
 #
 # CMake's own UNITY_BUILD writes whole paths into such files: a checkout in another folder would find none of them in
-# the compiler's cache, and build for 99 seconds instead of 83.
+# the compiler's cache, and take a fifth longer to build.
 function(share_compiles list)
     if(CMAKE_DISABLE_PRECOMPILE_HEADERS)
         return()
