@@ -196,7 +196,6 @@ inline VulkanSurface& vk_picture() {
 }
 
 void vk_say(const char* text);  // one line on standard output
-uint64_t vk_microseconds();
 
 // ---- Commands -------------------------------------------------------------------------------
 
