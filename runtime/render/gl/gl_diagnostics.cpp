@@ -134,7 +134,7 @@ int gl_renderer_vram_diff(int* count, PixelRect* box, int32_t places[8][2], uint
     return kept + 1;
 }
 
-// ---- Composed pictures ----
+// ---- Composed frames ----
 
 namespace {
 
