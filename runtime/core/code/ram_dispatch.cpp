@@ -90,6 +90,7 @@ bool looks_decodable(uint32_t word) {
 void guard_recursion() {
     static const int limit = std::max(32, environment_integer("PSX_RECURSION_LIMIT").value_or(256));
     if (g_psx_dispatch_depth > limit) {
+        trap_leave_pass();
         psx_fatal_halt(
             "dispatch recursion guard tripped — runaway self-call (see dispatch_depth + "
             "dirty_block cycle for the recursing PC)");
