@@ -216,6 +216,7 @@ bool card_start(const CardJob* job) {
 // The event spec with which the job ended.
 uint32_t card_wait(int port) {
     const Slot* slot = slot_of(port);
+    interrupts_on();
     while (*(const volatile bool*)&slot->busy) {
     }
     return slot->result;

@@ -92,6 +92,7 @@ const KernelCall a0_calls[A0_CALLS] = {
     [0x4D] = CALL(gpu_status),
     [0x4E] = CALL(gpu_wait),
     [0x51] = CALL(load_and_execute),
+    [0x52] = CALL(system_stack),
     [0x54] = CALL(cd_init),
     [0x55] = CALL(add_card_device),
     [0x56] = CALL(cd_remove),
