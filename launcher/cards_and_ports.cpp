@@ -22,7 +22,7 @@ bool is_playstation(const LauncherModel& m) {
 // ---- Memory cards ----
 
 void lm_inspect_memcard(LauncherModel& m, int slot) {
-    ASSERT_DOOR(is_slot(slot));
+    DEBUG_ASSERT(is_slot(slot));
     LauncherModel::Card& card = m.cards[size_t(slot)];
     card.inspected = card.formatted = card.foreign = false;
     const char* const path = m.settings.memcard_path[slot];
@@ -100,7 +100,7 @@ bool launcher_model_multitap_enabled(const LauncherModel& m) {
 void launcher_model_toggle_multitap(LauncherModel& m) {
     if (launcher_model_multitap_available(m)) {
         flip(m.settings.multitap);
-        lm_follow_player_count(m);
+        lm_update_player_count(m);
     }
 }
 

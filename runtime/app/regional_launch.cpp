@@ -231,7 +231,7 @@ const fs::path& selected_disc() {
 
 Pick picked(const fs::path& path) {
     if (state.profiles.empty()) {
-        return Pick::HERE;
+        return Pick::THIS_EDITION;
     }
     try {
         const fs::path disc = normalised(path);
@@ -243,7 +243,7 @@ Pick picked(const fs::path& path) {
             return Pick::OTHER_EDITION;
         }
         remember(*profile, disc);
-        return Pick::HERE;
+        return Pick::THIS_EDITION;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "regional selection: %s\n", error.what());
         return Pick::REFUSED;

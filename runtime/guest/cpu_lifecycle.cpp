@@ -13,7 +13,7 @@
 static_assert(offsetof(CPUState, gte_ctrl) + sizeof CPUState::gte_ctrl == CPU_SECTION_BYTES);
 
 void psx_cpu_power_on(CPUState* cpu) {
-    this_is_the_emulation_thread();
+    mark_emulation_thread();
     *cpu = {};
     cpu->load_issue_reg = CPU_NO_LOAD;
     cpu->gte_data[31] = 32;  // leading zeros of register 30

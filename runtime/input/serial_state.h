@@ -138,7 +138,7 @@ struct Pad {
     int8_t jogcon_position = 0;  // in the last poll
     uint8_t jogcon_command = 0, jogcon_strength = 0;
 
-    void forget_jogcon() {
+    void reset_jogcon() {
         jogcon_position = 0;
         jogcon_command = jogcon_strength = 0;
     }

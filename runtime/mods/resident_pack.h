@@ -82,4 +82,4 @@ void psx_resident_record(const char* op, int32_t file, uint32_t lba, uint32_t by
 
 int psx_resident_status_json(char* buffer, int capacity);
 int psx_resident_events_json(char* buffer, int capacity, uint64_t first_frame, uint64_t last_frame,
-                             uint32_t most);
+                             uint32_t max_events);

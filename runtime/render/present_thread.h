@@ -30,6 +30,6 @@ struct PresentThreadStats {
     uint64_t submits, presents;
     uint64_t waits, wait_ns;  // of pt_submit
     uint64_t present_ns, longest_present_ns;
-    int32_t slots, most_queued;
+    int32_t slots, max_queued;
 };
 PresentThreadStats pt_get_stats();  // any thread; zeros before the first start

@@ -69,7 +69,7 @@ int spu_private_voice_play(uint32_t i, uint32_t bank, const void* registers, uin
     g_spu.private_flags[i] = uint8_t(flags);
     g_spu.private_in_use = true;
     spu_start_voice(v, bank);
-    spu_forget_irq_forecast();
+    spu_discard_irq_forecast();
     spu_volume_written(own[VOICE_VOLUME], g_spu.sweeps[v][0]);
     spu_volume_written(own[VOICE_VOLUME + 1], g_spu.sweeps[v][1]);
     return 1;

@@ -2,11 +2,11 @@
 
 #include <cstdio>
 
-#include "plain_gpu.h"
 #include "programs/drawing_sheet.h"
+#include "reference_gpu.h"
 #include "support/image_file.h"
 
-static PlainGpu s_gpu;
+static ReferenceGpu s_gpu;
 
 void gpu_send(uint32_t word) {
     s_gpu.write(word);

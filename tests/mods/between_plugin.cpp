@@ -71,7 +71,7 @@ int draw_between(CPUState* cpu, void*, uint32_t phase) {
     return 1;
 }
 
-void tell() {
+void print_counts() {
     RenderPassStats passes;
     render_pass_get_stats(&passes);
     const GlGenerationsDiag shown = gl_renderer_pass_diag();
@@ -101,7 +101,7 @@ void fill_time(CPUState* cpu, uint32_t) {
     s.pictures += psx_mod_render_pass_frame(cpu, &request, draw_between, nullptr);
     s.draws = false;
     if (s.frames % 100 == 0) {
-        tell();
+        print_counts();
     }
 }
 

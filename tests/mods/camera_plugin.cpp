@@ -100,7 +100,7 @@ int draw_yard(CPUState* cpu, void* user, uint32_t eye) {
     return 1;
 }
 
-void tell() {
+void print_counts() {
     RenderPassStats passes;
     RenderStereoStats stereo;
     render_pass_get_stats(&passes);
@@ -133,7 +133,7 @@ void draw_others(CPUState* cpu, uint32_t) {
         cpu, &pair, draw_yard, &backwards, &backwards, s.pictures.data(), s.pictures.size()));
     s.pairs += uint64_t(psx_mod_render_stereo(cpu, &pair, draw_yard, nullptr));
     if (s.frames % 100 == 0) {
-        tell();
+        print_counts();
     }
     if (const char* frame = std::getenv("EXAMPLE_CAMERA_FRAME");
         frame && s.frames == std::strtoull(frame, nullptr, 10)) {

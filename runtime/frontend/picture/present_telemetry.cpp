@@ -213,7 +213,7 @@ bool psx_video_telemetry_capture(const char* path) {
     return present_shot_request(path);
 }
 
-bool present_shot_waits() {
+bool present_shot_pending() {
     const std::lock_guard lock(screenshot.mutex);
     return !screenshot.path.empty();
 }

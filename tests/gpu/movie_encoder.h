@@ -8,7 +8,7 @@
 #include <numbers>
 #include <vector>
 
-namespace film {
+namespace movie {
 
 using Block = std::array<double, 64>;  // row by row
 
@@ -68,4 +68,4 @@ inline Block encode(std::vector<uint16_t>& stream, const Block& samples, int sca
     return transform(kept, true);
 }
 
-}  // namespace film
+}  // namespace movie
