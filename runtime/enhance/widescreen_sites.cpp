@@ -119,7 +119,7 @@ void set_clip_sites(std::vector<ClipSite>& sites, const uint32_t* addresses, con
     sites.clear();
     for (int i = 0; addresses && words && i < count; ++i) {
         require(addresses[i] % 4 == 0 && fits(Instruction(words[i], addresses[i])),
-                "not such a branch");
+                "not a suitable branch");
         sites.push_back({psx_physical(addresses[i]), words[i], false});
     }
     std::vector<uint32_t> interpreted;

@@ -315,7 +315,7 @@ void apply_requested_settings() {
     if (!mods.empty()) {
         report_mod_problems();
         if (!psx_mod_save_selection()) {
-            report_unsaved("This holds");
+            report_unsaved("Changed");
         }
     }
     if (bindings_changed.exchange(false)) {
