@@ -484,7 +484,7 @@ void freeze_heartbeat_fatal_dump() {
     file.save();
 }
 
-// ---- Faults ----
+// ---- Fatal errors ----
 
 std::atomic<const char*> g_psx_fatal_reason;
 
