@@ -73,7 +73,7 @@ struct HostLaunchTimingRecord {
     uint64_t start_us, duration_us;
     HostLaunchStage stage;
     bool ok;
-    bool labels_cut;
+    bool labels_truncated;
     char package[64], feature[64];
 
     void list_fields(uint64_t number, JsonObject& to) const;

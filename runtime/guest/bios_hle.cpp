@@ -136,7 +136,7 @@ static bool call_handler(CPUState* cpu, uint32_t handler) {
     const uint32_t ra = cpu->gpr[GPR_RA];
     const int phase = g_exec_phase;
     cpu->gpr[GPR_RA] = psx_bios_image.deliver_event_ret;
-    g_exec_phase = 3;
+    g_exec_phase = EXEC_PHASE_COMPILED;
     psx_snapshot_host_call_begin();
     psx_dispatch_call(cpu, handler, psx_bios_image.deliver_event_ret);
     psx_snapshot_host_call_end();
