@@ -21,7 +21,7 @@ bool is_playstation(const LauncherModel& m) {
 
 // ---- Memory cards ----
 
-void lm_inspect_memcard(LauncherModel& m, int slot) {
+void model_inspect_memcard(LauncherModel& m, int slot) {
     DEBUG_ASSERT(is_slot(slot));
     LauncherModel::Card& card = m.cards[size_t(slot)];
     card.inspected = card.formatted = card.foreign = false;
@@ -49,7 +49,7 @@ void launcher_model_set_memcard_path(LauncherModel& m, int slot, std::string_vie
     }
     m.status_line.clear();
     m.cards[size_t(slot)].created = false;
-    lm_inspect_memcard(m, slot);
+    model_inspect_memcard(m, slot);
 }
 
 bool launcher_model_new_memcard(LauncherModel& m, int slot, std::string_view path) {
@@ -100,7 +100,7 @@ bool launcher_model_multitap_enabled(const LauncherModel& m) {
 void launcher_model_toggle_multitap(LauncherModel& m) {
     if (launcher_model_multitap_available(m)) {
         flip(m.settings.multitap);
-        lm_update_player_count(m);
+        model_update_player_count(m);
     }
 }
 

@@ -83,7 +83,7 @@ void save() {
 
 void brannic_moderation_load(const std::filesystem::path& folder) {
     list = {folder / "moderation.ini", {}};
-    const auto file = lm_read_whole_file(list.file);
+    const auto file = model_read_whole_file(list.file);
     if (!file) {
         std::error_code error;
         if (std::filesystem::exists(list.file, error)) {

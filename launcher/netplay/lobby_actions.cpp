@@ -587,7 +587,7 @@ void np_read_network_settings(LauncherModel& m) {
     } fields[] = {{"lobby_url", &n.server, 255},
                   {"preferred_ip", &n.preferred_address, 63},
                   {"preferred_port", &n.port, 15}};
-    if (const auto file = lm_read_whole_file(network_settings(m))) {
+    if (const auto file = model_read_whole_file(network_settings(m))) {
         std::istringstream lines(std::string(file->begin(), file->end()));
         for (std::string line; std::getline(lines, line);) {
             line.resize(std::min(line.find('\r'), line.size()));

@@ -131,13 +131,13 @@ void overlay_dispatch_call_probed(CPUState* cpu, uint32_t target, uint32_t retur
     dirty_ram_xprobe_call_note(cpu, target, return_pc, 1);
 }
 
-void overlay_ci_wrapper(CPUState* cpu) {
+void overlay_check_interrupts(CPUState* cpu) {
     if (is_wanted(cpu)) {
         take_interrupts(cpu, 0);
     }
 }
 
-void overlay_ci_at_wrapper(CPUState* cpu, uint32_t resume_pc) {
+void overlay_check_interrupts_at(CPUState* cpu, uint32_t resume_pc) {
     if (!is_wanted(cpu)) {
         return;
     }
@@ -193,8 +193,8 @@ const OverlayHostCallbacks* overlay_loader_callbacks() {
                                           psx_pgxp_muldiv, psx_pgxp_cop2};
     static const OverlayHostCallbacks CALLBACKS = {
         .dispatch_call = overlay_dispatch_call_probed,
-        .check_interrupts = overlay_ci_wrapper,
-        .check_interrupts_at = overlay_ci_at_wrapper,
+        .check_interrupts = overlay_check_interrupts,
+        .check_interrupts_at = overlay_check_interrupts_at,
         .charge_cycles = overlay_cpu_charge,
         .gte_execute = gte_execute,
         .syscall = psx_syscall,

@@ -109,9 +109,9 @@ void draw_area_bottom_right() {
 void draw_offset() {
     gpu.draw_offset_x = sign_extend_11(words()[0]);
     gpu.draw_offset_y = sign_extend_11(words()[0] >> 11);
-    g_doff_min_this = std::min(g_doff_min_this, gpu.draw_offset_y);
-    g_doff_max_this = std::max(g_doff_max_this, gpu.draw_offset_y);
-    ++g_doff_cnt_this;
+    g_draw_offset_min_this = std::min(g_draw_offset_min_this, gpu.draw_offset_y);
+    g_draw_offset_max_this = std::max(g_draw_offset_max_this, gpu.draw_offset_y);
+    ++g_draw_offset_count_this;
     gr_set_draw_offset(gpu.draw_offset_x, gpu.draw_offset_y);
 }
 

@@ -142,9 +142,9 @@ int gpu_pass_checkpoint_save() {
                   .registers = gpu,
                   .gpustat_polls = g_gpustat_poll_count,
                   .split_screen = g_split_screen,
-                  .offset_min = g_doff_min_this,
-                  .offset_max = g_doff_max_this,
-                  .offset_count = g_doff_cnt_this,
+                  .offset_min = g_draw_offset_min_this,
+                  .offset_max = g_draw_offset_max_this,
+                  .offset_count = g_draw_offset_count_this,
                   .list_rank = gp0_ot_rank};
     dma_pass_checkpoint_save();
     return 1;
@@ -158,9 +158,9 @@ void gpu_pass_checkpoint_restore() {
     gpu = checkpoint.registers;
     g_gpustat_poll_count = checkpoint.gpustat_polls;
     g_split_screen = checkpoint.split_screen;
-    g_doff_min_this = checkpoint.offset_min;
-    g_doff_max_this = checkpoint.offset_max;
-    g_doff_cnt_this = checkpoint.offset_count;
+    g_draw_offset_min_this = checkpoint.offset_min;
+    g_draw_offset_max_this = checkpoint.offset_max;
+    g_draw_offset_count_this = checkpoint.offset_count;
     gp0_ot_rank = checkpoint.list_rank;
     dma_pass_checkpoint_restore();
     wide_tags_roll_back();

@@ -14,8 +14,9 @@
 #include "state/rollback_hooks.h"
 
 int g_gpu_present_pending;
-int32_t g_doff_min_this = INT_MAX, g_doff_max_this = -INT_MAX, g_doff_cnt_this;
-int32_t g_doff_min_last, g_doff_max_last, g_doff_cnt_last;
+int32_t g_draw_offset_min_this = INT_MAX, g_draw_offset_max_this = -INT_MAX,
+        g_draw_offset_count_this;
+int32_t g_draw_offset_min_last, g_draw_offset_max_last, g_draw_offset_count_last;
 SplitScreen g_split_screen;
 
 namespace {
@@ -24,14 +25,14 @@ void (*frontend_step)();
 bool deferred_step_runs;
 
 void end_frame_statistics() {
-    if (g_doff_cnt_this) {
-        g_doff_min_last = g_doff_min_this;
-        g_doff_max_last = g_doff_max_this;
-        g_doff_cnt_last = g_doff_cnt_this;
+    if (g_draw_offset_count_this) {
+        g_draw_offset_min_last = g_draw_offset_min_this;
+        g_draw_offset_max_last = g_draw_offset_max_this;
+        g_draw_offset_count_last = g_draw_offset_count_this;
     }
-    g_doff_min_this = INT_MAX;
-    g_doff_max_this = -INT_MAX;
-    g_doff_cnt_this = 0;
+    g_draw_offset_min_this = INT_MAX;
+    g_draw_offset_max_this = -INT_MAX;
+    g_draw_offset_count_this = 0;
     g_split_screen.end_frame();
     g_gpustat_poll_count = 0;
 }

@@ -42,7 +42,7 @@ bool hw_thread_draws();
 template <auto card, typename... Args>
 void hw_on_card(Args... args) {
     if (hw_thread_draws()) {
-        rt_record<card>(args...);
+        render_thread_record<card>(args...);
     } else {
         card(args...);
     }

@@ -265,7 +265,7 @@ void hw_vram_read_back(const PixelRect& wanted) {
     }
     const PixelRect area = VramTiles::whole_tiles(wanted);
     hw.unread.remove(area);
-    if (rt_on_render_thread()) {
+    if (render_thread_is_current()) {
         hw.borrowed.add(area);
     }
     hw_vram_flush();

@@ -146,7 +146,7 @@ void begin_controllers(int floor, int ceiling, int level) {
 // ---- Each frame -------------------------------------------------------------------------------
 
 Clock read_clock(const Clock& before) {
-    const RenderThreadStats thread = rt_get_stats();
+    const RenderThreadStats thread = render_thread_get_stats();
     Clock clock = {.ticks = SDL_GetPerformanceCounter(),
                    .paced_ticks = g_frame_pacer.waited,
                    .blocked_ns = thread.frame_limit_wait_ns + thread.ring_full_wait_ns};

@@ -210,7 +210,7 @@ struct {
 } present_thread;
 
 void own_context(bool take) {
-    if (!take && rt_on_render_thread()) {
+    if (!take && render_thread_is_current()) {
         fg_interrupt();
         gl_frame_broken();
     }
@@ -248,7 +248,7 @@ void gl_renderer_render_thread_stop() {
 }
 
 void gl_renderer_render_thread_frame_boundary() {
-    if (rt_running()) {
+    if (render_thread_running()) {
         fg_guest_frame_ended();
         hw_thread_frame_end(is_possible());
     }

@@ -53,7 +53,7 @@ void begin_or_resume() {
     if (frame.open) {
         frame.broken |= frame.timed && !s.timer.resume();
     } else if (is_measured || gl_renderer_frame_generation()) {
-        frame = {.open = true, .start_ns = rt_now_ns(), .waited_ns = gl_waited_ns()};
+        frame = {.open = true, .start_ns = render_thread_now_ns(), .waited_ns = gl_waited_ns()};
         frame.timed = s.timer.begin();
     }
 }
@@ -64,7 +64,7 @@ void end_frame() {
         return;
     }
     frame.open = false;
-    const uint64_t passed = rt_now_ns() - frame.start_ns;
+    const uint64_t passed = render_thread_now_ns() - frame.start_ns;
     const uint64_t other = gl_waited_ns() - frame.waited_ns + frame.other_ns;
     const uint64_t cpu_ns = passed - std::min(passed, other);
     totals.broken += frame.broken;
@@ -86,7 +86,7 @@ void end_frame() {
 uint64_t gl_waited_ns() {
     GlHostLedger swaps;
     gl_renderer_host_ledger(&swaps);
-    return rt_render_idle_ns() +
+    return render_thread_idle_ns() +
            uint64_t(double(swaps.swap_ticks) * 1e9 / double(SDL_GetPerformanceFrequency()));
 }
 

@@ -201,7 +201,7 @@ int gl_renderer_step_internal_scale_now(int scale) {
         return change(scale);
     }
     s.recorded = scale;
-    rt_record<change_recorded>(scale);
+    render_thread_record<change_recorded>(scale);
     return 1;
 }
 

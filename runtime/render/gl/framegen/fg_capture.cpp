@@ -225,7 +225,7 @@ FgCommand* add_command() {
 }
 
 void note_draw(const DrawCommand& drawing) {
-    if (!rt_on_render_thread()) {
+    if (!render_thread_is_current()) {
         return;
     }
     draw_into_region(hw_drawing.area.x0, hw_drawing.area.y0);
@@ -248,7 +248,7 @@ void note_draw(const DrawCommand& drawing) {
 }
 
 void note_fill(const PixelRect& area, uint16_t color) {
-    if (!rt_on_render_thread()) {
+    if (!render_thread_is_current()) {
         return;
     }
     draw_into_region(area.x0, area.y0);
@@ -261,7 +261,7 @@ void note_fill(const PixelRect& area, uint16_t color) {
 }
 
 void note_paste(const PixelRect& area) {
-    if (rt_on_render_thread()) {
+    if (render_thread_is_current()) {
         draw_into_region(area.x0, area.y0);
         current_slot().pasted |=
             capture.region != NONE && area.overlaps(capture.regions[size_t(capture.region)]);
