@@ -1,5 +1,5 @@
 // The mods page: a patch for the game's file, the features of the installed mods, and the packages
-// that they come in. Window thread.
+// that they come in. Main thread.
 #pragma once
 
 #include <string>
