@@ -10,15 +10,17 @@
 
 namespace TessaruneV4 {
 
-// A table of kernel functions that code calls through a register.
+// A table of kernel functions. Games call them through one address in RAM, with the function's
+// number in a register.
 struct BiosVectorTable {
-    uint32_t ram_addr;
+    uint32_t ram_addr;  // the address that games call
     int64_t index_reg;
     uint32_t table_rom_addr;
     int64_t table_count;
     uint32_t table_ram_addr;
 };
 
+// Another RAM address of a function that the tables list under `target_key`.
 struct BiosAlias {
     uint32_t ram_addr;
     uint32_t target_key;
@@ -59,8 +61,9 @@ struct BiosBuildConfig {
         std::vector<BiosAlias> bios_aliases;
         std::vector<BiosAddrCopy> copies;
         std::vector<BiosInstallSlot> install_slots;
-        uint32_t shell_entry_phys = 0;   // 0: the boot cannot be shortened
-        uint32_t deliver_event_ret = 0;  // 0: no kernel calls by native code
+        // Physical addresses that the runtime uses. 0: this image has none.
+        uint32_t shell_entry_phys = 0;   // needed to skip the BIOS's intro
+        uint32_t deliver_event_ret = 0;  // needed to replace kernel calls with host code
     } recompiler;
 };
 

@@ -52,6 +52,7 @@ void read_layout(TomlTable table, GameConfig& config) {
     }
     if (!take(game.stack_base, table.hex("stack_base"))) {
         constexpr uint32_t TOP_OF_STACK = 0x801FFFF0;
+        // This value isn't the header's field `stack_base`, but the word after `stack_offset`.
         const uint32_t in_header = header ? load_le<uint32_t>(header->reserved_38) : 0;
         game.stack_base = in_header ? in_header : TOP_OF_STACK;
     }

@@ -33,6 +33,7 @@ bool same_text(const char (&a)[Size], const char (&b)[Size]) {
     return std::string_view(a) == b;
 }
 
+// Returns the launcher's number for an aspect ratio: 0 for 4:3, 1 for 16:9, 2 for 21:9.
 int aspect_choice(const AspectRatio& aspect) {
     return aspect.width * 9 == aspect.height * 21   ? 2
            : aspect.width * 9 == aspect.height * 16 ? 1
@@ -200,7 +201,7 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen,
     }
 }
 
-// ---- The host's gamepad shortcuts ----
+// ---- Gamepad shortcuts that control the program ----
 
 std::optional<DirectShortcut> direct_shortcut(const TessaruneV4::RuntimeConfig& config) {
     const auto& pads = config.controller;

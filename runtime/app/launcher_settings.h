@@ -22,8 +22,9 @@ void take_launcher_settings(const BrannicLauncherCSettings& chosen,
                             const BrannicLauncherCSettings& shown, const LaunchState& launch,
                             TessaruneV4::SettingsLayer& settings);
 
-// ---- The host's gamepad shortcuts: one list for game.toml, settings.toml and the launcher ----
-// Codes: input/shortcut_codes.h.
+// ---- Gamepad shortcuts that control the program ----
+//
+// game.toml, settings.toml and the launcher all use this list. Codes: input/shortcut_codes.h.
 
 struct HostShortcut {
     const char* word;   // in game.toml

@@ -1,10 +1,10 @@
+// Reads the options in game.toml that aren't settings: one function for each table, one line for
+// each key.
 #include <algorithm>
 #include <cstdio>
 
 #include "app/game_config_tables.h"
 #include "support/ascii.h"
-
-// One function for each table, one line for each key.
 
 namespace TessaruneV4 {
 
