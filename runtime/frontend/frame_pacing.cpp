@@ -122,7 +122,7 @@ bool vsync_must_be_off() {
 
 }  // namespace
 
-// --- Rates --------------------------------------------------------------------------------------
+// ---- Rates ----
 
 double guest_frame_period_ms() {
     return cadence.guest_period_ms;
@@ -271,7 +271,7 @@ int psx_display_timing_json(char* text, size_t size) {
     return int(json.length());
 }
 
-// --- Waiting ------------------------------------------------------------------------------------
+// ---- Waiting ----
 
 bool frame_pacer_is_late(const FramePacer* pacer, double period_ms) {
     const double overdue = double(SDL_GetPerformanceCounter()) - double(pacer->deadline);

@@ -73,7 +73,7 @@ DrawSlot hud, overlay;
 
 }  // namespace
 
-// --- Frames and pauses --------------------------------------------------------------------------
+// ---- Frames and pauses ----
 
 void mod_register_frame_hook(void (*hook)()) {
     if (hook) {
@@ -114,7 +114,7 @@ void psx_host_pause_set_refuse_probe(int (*refuse)(const char*)) {
     services.refuses_pause = refuse;
 }
 
-// --- Drawing ------------------------------------------------------------------------------------
+// ---- Drawing ----
 
 void psx_host_overlay_set_draw_cb(PsxHostDraw draw, void* user) {
     overlay.set(draw, user);
@@ -132,7 +132,7 @@ int psx_host_overlay_has_draw() {
     return overlay.installed();
 }
 
-// --- Input --------------------------------------------------------------------------------------
+// ---- Input ----
 
 void psx_host_set_input_sink(int (*sink)(const void*, void*), void* user) {
     services.input_sink = sink;

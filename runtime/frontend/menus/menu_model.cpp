@@ -244,7 +244,7 @@ void brannic_runtime_ui_destroy(BrannicRuntimeUi* ui) {
     }
 }
 
-// --- Opening, closing, moving -------------------------------------------------------------------
+// ---- Opening, closing, moving ----
 
 int brannic_runtime_ui_is_open(const BrannicRuntimeUi* ui) {
     return ui && ui->open;
@@ -367,7 +367,7 @@ int brannic_runtime_ui_leave_folder(BrannicRuntimeUi* ui) {
     return 1;
 }
 
-// --- What is shown ------------------------------------------------------------------------------
+// ---- What is shown ----
 
 size_t brannic_runtime_ui_view_row_count(const BrannicRuntimeUi* ui) {
     return !ui ? 0 : ui->in_section ? entries_of(*ui).size() : ui->pages.size();
@@ -439,7 +439,7 @@ const Item* brannic_runtime_ui_section_item(const BrannicRuntimeUi* ui, size_t p
     return index < items.size() ? items[index] : nullptr;
 }
 
-// --- Values -------------------------------------------------------------------------------------
+// ---- Values ----
 
 int brannic_runtime_ui_adjust_current(BrannicRuntimeUi* ui, int delta, int activate, int repeat) {
     if (!ui || !ui->in_section) {
@@ -526,7 +526,7 @@ int brannic_runtime_ui_confirm(BrannicRuntimeUi* ui, const Item* item, const cha
     return 0;
 }
 
-// --- Messages -----------------------------------------------------------------------------------
+// ---- Messages ----
 
 void brannic_runtime_ui_set_status(BrannicRuntimeUi* ui, const char* text) {
     if (ui) {

@@ -143,7 +143,7 @@ void begin_controllers(int floor, int ceiling, int level) {
     }
 }
 
-// ---- Each frame -------------------------------------------------------------------------------
+// ---- Each frame ----
 
 Clock read_clock(const Clock& before) {
     const RenderThreadStats thread = render_thread_get_stats();
@@ -426,7 +426,7 @@ double psx_dynres_load() {
     return s.with_thread ? s.render_cost.window().load : s.frame_time.window().load;
 }
 
-// ---- Reports ----------------------------------------------------------------------------------
+// ---- Reports ----
 
 namespace {
 

@@ -91,7 +91,7 @@ std::vector<uint32_t> recent_intervals(uint64_t window_us) {
 
 }  // namespace
 
-// --- From presenters ----------------------------------------------------------------------------
+// ---- From presenters ----
 
 void psx_video_telemetry_present(int status) {
     const auto now = std::chrono::steady_clock::now().time_since_epoch();
@@ -127,7 +127,7 @@ void psx_video_telemetry_compose(uint32_t presenter, uint32_t scale, uint32_t so
         [&values] { std::copy(std::begin(values), std::end(values), composition.values.begin()); });
 }
 
-// --- Statistics ---------------------------------------------------------------------------------
+// ---- Statistics ----
 
 int psx_video_telemetry_cadence(int window_ms, int reset, VideoTelemetryCadence* cadence) {
     *cadence = {};
@@ -197,7 +197,7 @@ void psx_video_telemetry_snapshot(VideoTelemetrySnapshot* snapshot) {
     }
 }
 
-// --- Screenshots --------------------------------------------------------------------------------
+// ---- Screenshots ----
 
 bool present_shot_request(const char* path) {
     if (!path || !*path || std::strlen(path) >= SCREENSHOT_PATH_BYTES ||

@@ -200,7 +200,7 @@ SDL_Renderer* psx_sdl_create_renderer(SDL_Window* window, int flags, unsigned) {
     return renderer;
 }
 
-// --- Buffer and texture -------------------------------------------------------------------------
+// ---- Buffer and texture ----
 
 bool ensure_sdl_pixel_buf_capacity(size_t pixels) {
     if (pixels <= present.capacity) {
@@ -286,7 +286,7 @@ void set_software_display_aspect() {
     }
 }
 
-// --- Presents -----------------------------------------------------------------------------------
+// ---- Presents ----
 
 namespace {
 
