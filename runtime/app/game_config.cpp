@@ -109,7 +109,7 @@ void read_viewport_width_sites(const GameConfig::Addresses& sites, const std::st
                  "[netplay] local_viewport_width_sites supports at most 16 sites");
     SiteSet seen;
     for (const uint32_t site : sites) {
-        config_check(site % 4 == 0 && psx_physical(site) < PSX_RAM_CAPACITY,
+        config_check(site % 4 == 0 && psx_is_ram(site),
                      "[netplay] local_viewport_width_sites requires aligned main RAM addresses");
         config_check(seen.add(site), "[netplay] duplicate local_viewport_width_sites address");
     }
@@ -222,7 +222,7 @@ void read_recompiler_lists(TomlTable table, GameConfig& config) {
     auto& recompiler = config.recompiler;
     recompiler.mod_instruction_sites = table.hex_list("mod_instruction_sites");
     for (const uint32_t site : recompiler.mod_instruction_sites) {
-        config_check(site < 0xC0000000 && !(site & 0x1F800003),
+        config_check(site < PSX_KSEG2 && psx_is_ram(site) && site % 4 == 0,
                      "mod instruction site must be aligned main RAM");
     }
     recompiler.mod_function_entry_funcs = table.hex_list("mod_function_entry_funcs");

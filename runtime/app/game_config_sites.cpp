@@ -9,13 +9,19 @@ namespace TessaruneV4 {
 
 namespace {
 
-constexpr bool is_slt_or_sltu(uint32_t word) {
-    return (word & 0xFC00003E) == 0x2A;
+bool is_slt_or_sltu(uint32_t word) {
+    const Operation operation = Instruction(word).operation();
+    return operation == Operation::SLT || operation == Operation::SLTU;
 }
 
 bool is_slti_or_sltiu(uint32_t word) {
     const Operation operation = Instruction(word).operation();
     return operation == Operation::SLTI || operation == Operation::SLTIU;
+}
+
+// Returns true for `operation rd, rs, rt`, an instruction without a shift amount.
+bool is_exactly(const Instruction& in, Operation operation) {
+    return in.operation() == operation && in.shift() == 0;
 }
 
 void read_masked_reject(TomlTable cull, std::vector<WidescreenMaskedRejectSite>& sites) {
@@ -24,8 +30,10 @@ void read_masked_reject(TomlTable cull, std::vector<WidescreenMaskedRejectSite>&
         const WidescreenMaskedRejectSite site = {entry.required_hex("address"),
                                                  entry.required_hex("expected"),
                                                  entry.required_hex("reject_mask")};
-        const bool branch =
-            (site.expected & 0xEC1F0000) == 0x04000000 && Instruction(site.expected).rs();
+        const Instruction in(site.expected);
+        const Operation operation = in.operation();  // REGIMM with rt = 0 is BLTZ
+        const bool branch = (operation == Operation::BNE || operation == Operation::REGIMM) &&
+                            in.rt() == 0 && in.rs() != 0;
         config_check(
             site.address % 4 == 0 && branch && site.reject_mask != 0,
             "masked_reject needs aligned BNE reg,zero or BLTZ reg and nonzero reject_mask");
@@ -40,7 +48,7 @@ void read_packed_x(TomlTable cull, std::vector<WidescreenSite>& sites) {
     for (const TomlTable& entry : cull.tables("packed_x")) {
         const WidescreenSite site = {entry.required_hex("address"), entry.required_hex("expected")};
         const Instruction in(site.expected);
-        const bool compare = (in.word & 0xFC0007FF) == 0x2B && in.rd() && in.rt() && in.rs();
+        const bool compare = is_exactly(in, Operation::SLTU) && in.rd() && in.rt() && in.rs();
         config_check(site.address % 4 == 0 && compare,
                      "packed_x needs aligned SLTU rd,rs,rt with nonzero registers");
         config_check(seen.add(site.address), "duplicate packed_x address");
@@ -117,7 +125,7 @@ WidescreenSxyCullSite read_sxy_site(TomlTable entry, SiteSet& taken) {
     for (uint32_t i = 0; i < count; ++i) {
         const uint32_t word = words[i], vertex = site.vertex_regs[i];
         const Instruction in(word);
-        config_check((word & 0xFC0007FF) == 0x24 && in.rd() == fold,
+        config_check(is_exactly(in, Operation::AND) && in.rd() == fold,
                      "fold_expected 0x{:08X} must be `and r, ...` with the same destination as the "
                      "first AND",
                      word);
@@ -242,11 +250,12 @@ WidescreenAspectConeSite read_cone_site(TomlTable entry, const WidescreenAspectC
     WidescreenAspectConeSite site = {};
     site.address = entry.required_hex("address");
     site.expected = entry.required_hex("expected");
-    const bool slti = Instruction(site.expected).operation() == Operation::SLTI;
-    entry.check(slti || (site.expected & 0xFC0007FF) == 0x2A,
+    const Instruction in(site.expected);
+    const bool slti = in.operation() == Operation::SLTI;
+    entry.check(slti || is_exactly(in, Operation::SLT),
                 "[[widescreen.cull.aspect_cone.sites]] expected must be signed SLTI or SLT");
-    const int64_t threshold = entry.integer("cosine_threshold")
-                                  .value_or(slti ? int64_t(site.expected & 0xFFFF) : int64_t(-1));
+    const int64_t threshold =
+        entry.integer("cosine_threshold").value_or(slti ? int64_t(in.immediate()) : int64_t(-1));
     entry.check(threshold >= 1 && threshold <= 1023,
                 "[[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and "
                 "is required for SLT)");
@@ -334,15 +343,19 @@ bool draw_distance_clamp_reads(uint32_t instruction, uint32_t reg) {
         return false;
     }
     const Instruction in(instruction);
-    if (in.opcode() != 0) {
-        return in.opcode() >= 8 && in.opcode() <= 14 && in.rs() == reg;
-    }
-    const uint32_t funct = in.function();
-    const bool shift_by_constant = funct == 0 || funct == 2 || funct == 3;
-    const bool two_operands = funct == 4 || funct == 6 || funct == 7 ||
-                              (funct >= 0x20 && funct <= 0x27) || funct == 0x2A || funct == 0x2B;
-    return (in.rt() == reg && (shift_by_constant || two_operands)) ||
-           (in.rs() == reg && two_operands);
+    const Operation operation = in.operation();
+    const auto is_between = [operation](Operation first, Operation last) {
+        return operation >= first && operation <= last;
+    };
+    const bool with_immediate = is_between(Operation::ADDI, Operation::XORI);
+    const bool shift_by_constant =
+        operation == Operation::SLL || operation == Operation::SRL || operation == Operation::SRA;
+    const bool shift_by_register = operation == Operation::SLLV || operation == Operation::SRLV ||
+                                   operation == Operation::SRAV;
+    const bool two_operands = shift_by_register || is_between(Operation::ADD, Operation::NOR) ||
+                              is_between(Operation::SLT, Operation::SLTU);
+    return (in.rs() == reg && (with_immediate || two_operands)) ||
+           (in.rt() == reg && (shift_by_constant || two_operands));
 }
 
 void read_draw_distance(TomlTable table, GameConfig& config) {
@@ -368,11 +381,13 @@ void read_draw_distance(TomlTable table, GameConfig& config) {
 }
 
 const char* mod_immediate_site_error(const ModImmediateSite& site) {
-    const uint32_t opcode = Instruction(site.word).opcode();
-    const bool has_immediate =
-        (opcode >= 8 && opcode <= 15) || (opcode >= 32 && opcode <= 43 && opcode != 39);
+    const Instruction in(site.word);
+    const Operation operation = in.operation();
+    const bool has_immediate = (operation >= Operation::ADDI && operation <= Operation::LUI) ||
+                               in.is_load() ||
+                               (operation >= Operation::SB && operation <= Operation::SW);
     return site.address % 4 != 0 ? "address is not instruction-aligned"
-           : site.address >= 0xC0000000 || site.address & 0x1F800000 ? "address is not main RAM"
+           : site.address >= PSX_KSEG2 || !psx_is_ram(site.address) ? "address is not main RAM"
            : !has_immediate
                ? "expected is not an I-type ALU/load/store instruction (ADDI..LUI or LB..SW)"
            : site.group >= MOD_IMMEDIATE_GROUPS      ? "group must be 0..63"

@@ -136,7 +136,7 @@ RuntimeConfig::GuestCycleScaleGatePred read_scale_gate(TomlTable table) {
     gate.mask = word("mask", UINT32_MAX);
     const bool known_size = gate.size == 1 || gate.size == 2 || gate.size == 4;
     config_check(
-        known_size && !(gate.addr & ((gate.size - 1) | 0x1F800000) & 0x1FFFFFFF),
+        known_size && psx_is_ram(gate.addr) && gate.addr % gate.size == 0,
         "[timing] guest_cycle_scale_gate: addr must be an aligned main-RAM address and size "
         "1, 2 or 4");
     return gate;
