@@ -150,6 +150,7 @@ void configure_save_states(const LaunchState& launch) {
 void arm_traces() {
     const bool parity = environment_switch("PSX_PARITY_TRACE").value_or(false);
     if (parity) {
+        // These defaults, and that of the trigger, are variables and code of one particular game.
         uint32_t watch[6] = {0x801FEB78, 0x8006D9AC, 0x800CD3F8,
                              0x800CD3FC, 0x800CD404, 0x800200F4};
         int count = 6;
@@ -169,7 +170,7 @@ void arm_traces() {
         }
         const uint32_t thread = environment_word("PSX_PARITY_TCB", PARITY_FIRST_THREAD);
         const uint32_t trigger = environment_word("PSX_PARITY_TRIGGER", 0x800CD3F8);
-        parity_trace_config(thread, trigger, 136, 0, watch, count);
+        parity_trace_config(thread, trigger, TCB_PC, TCB_STATUS, watch, count);
         parity_trace_arm(1);
         std::printf("tessarune: parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)\n", thread,
                     trigger, count);

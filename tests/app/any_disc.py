@@ -131,10 +131,10 @@ def main(program):
         disc = pathlib.Path(name)
         subprocess.run([PROJECT / "tests/guest/second_game/make_disc.py", disc], check=True)
         for prepare, problem in CASES:
-            told = re.findall("mod ((?:left out|changed): .*)", play(program, disc, prepare))
-            right = len(told) == 1 and problem in told[0] if problem else not told
+            reported = re.findall("mod ((?:left out|changed): .*)", play(program, disc, prepare))
+            right = len(reported) == 1 and problem in reported[0] if problem else not reported
             if not right:
-                return f"{prepare.__name__}: the log should say {problem!r}, and says {told}"
+                return f"{prepare.__name__}: the log should say {problem!r}, but it says {reported}"
     return 0
 
 
