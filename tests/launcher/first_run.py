@@ -29,7 +29,7 @@ if work == "hang":
     time.sleep(1000)
 if sys.argv[1] == "rebuild":
     program = root / "build-release/TinplateDerby_Recompiled"
-    program.write_text('#!/bin/sh\\necho "made anew: $@"\\n')
+    program.write_text('#!/bin/sh\\necho "rebuilt: $@"\\n')
     program.chmod(0o755)
 """
 
@@ -63,14 +63,14 @@ def main(program, disc):
 
         status, output = run("fail", f"{BROWSE};wait:9;{GENERATE};wait:9;idle;{GENERATE};wait:9;idle")
         calls = (folder / "calls").read_text()
-        expect(status == 0 and calls == "generate\n" * 2, f"it was to be tried twice, not {calls}", output)
-        expect((folder / "disc.cfg").read_text() == f"{disc}\n", "the disc was forgotten", output)
+        expect(status == 0 and calls == "generate\n" * 2, f"expected two attempts, not {calls!r}", output)
+        expect((folder / "disc.cfg").read_text() == f"{disc}\n", "the disc was not remembered", output)
 
         status, output = run("hang", f"{GENERATE};wait:30")
-        expect(status == 0 and "closed" in output, "the window did not close over a tool that hangs", output)
+        expect(status == 0 and "closed" in output, "the window did not close while a tool was hanging", output)
 
         status, output = run("well", f"{GENERATE};wait:9;idle")
-        expect(status == 0 and output.endswith(f"made anew: --launcher --game {folder}/game.toml\n"), "the new program did not start", output)
+        expect(status == 0 and output.endswith(f"rebuilt: --launcher --game {folder}/game.toml\n"), "the new program did not start", output)
 
 
 if __name__ == "__main__":

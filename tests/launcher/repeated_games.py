@@ -47,8 +47,8 @@ with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
             sys.exit(f"{output}\n{settings}\n{complaint}")
 
     check(run.returncode == 0, f"the program ended with status {run.returncode}")
-    check(output.count("executing from PC") == GAMES, f"it was to play {GAMES} times")
+    check(output.count("executing from PC") == GAMES, f"the game did not run {GAMES} times")
     check("launcher closed" in output, "the launcher did not open again after the last game")
-    check(re.search(f"window_width *= {WIDTHS[GAMES % 4]}\n", settings), "the window's size was forgotten")
+    check(re.search(f"window_width *= {WIDTHS[GAMES % 4]}\n", settings), "the window's size was not saved")
     for picture in ("settings.png", "last.png"):
-        check((folder / picture).stat().st_size > 10000, f"{picture} shows nothing")
+        check((folder / picture).stat().st_size > 10000, f"{picture} is empty")
