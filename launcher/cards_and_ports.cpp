@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "input/card_files.h"
+#include "input/console_pads.h"
 #include "launcher/model_parts.h"
 #include "support/assertions.h"
 
@@ -105,9 +106,8 @@ void launcher_model_toggle_multitap(LauncherModel& m) {
 }
 
 bool launcher_model_multitap_analog_available(const LauncherModel& m) {
-    constexpr int DIGITAL = 2;
     return launcher_model_multitap_available(m) &&
-           (m.game.analog_pads_allowed || m.game.default_pad_mode != DIGITAL);
+           (m.game.analog_pads_allowed || m.game.default_pad_mode != PAD_MODE_DIGITAL);
 }
 bool launcher_model_multitap_analog_enabled(const LauncherModel& m) {
     return launcher_model_multitap_analog_available(m) && m.settings.multitap_analog;

@@ -27,7 +27,11 @@ constexpr Word OUTPUT_METHODS[] = {{"SDL", 0}, {"SDL-Software", 1}, {"OpenGL", 2
 constexpr Word ASPECTS[] = {{"4:3", 0},          {"8:7", 1}, {"1:1", 2},
                             {"CRT", 0},          {"0", 0},   {"1", 1},
                             {"SquarePixels", 1}, {"2", 2},   {"SquareFrame", 2}};
-constexpr Word VSYNC_MODES[] = {{"1", 1}, {"0", 2}, {"adaptive", 3}, {"true", 1}, {"false", 2}};
+constexpr Word VSYNC_MODES[] = {{"1", LAUNCHER_VSYNC_ON},
+                                {"0", LAUNCHER_VSYNC_OFF},
+                                {"adaptive", LAUNCHER_VSYNC_ADAPTIVE},
+                                {"true", LAUNCHER_VSYNC_ON},
+                                {"false", LAUNCHER_VSYNC_OFF}};
 
 struct Row {
     const char* section;

@@ -48,7 +48,7 @@ void report_progress(void*, const char* text, float fraction) {
     }
 }
 
-int run_host_job(BrannicLauncherJob job, const char* missing, char* out, char* error) {
+int run_job_callback(BrannicLauncherJob job, const char* missing, char* out, char* error) {
     if (!job) {
         copy_text(error, TEXT_BYTES, missing);
         return 0;
@@ -63,13 +63,14 @@ int run_callback(char* out, char* error) {
             if (!game.generate && game.prepare_disc) {
                 return game.prepare_disc(s.source.c_str(), out, PATH_BYTES, error, TEXT_BYTES);
             }
-            return run_host_job(game.generate, "No prepare callback.", out, error);
+            return run_job_callback(game.generate, "No prepare callback.", out, error);
         case REBUILD:
-            return run_host_job(game.rebuild, "No rebuild callback.", out, error);
+            return run_job_callback(game.rebuild, "No rebuild callback.", out, error);
         case PGO:
-            return run_host_job(game.pgo_optimize, "No PGO optimize callback.", out, error);
+            return run_job_callback(game.pgo_optimize, "No PGO optimize callback.", out, error);
         case FMV_TIMING:
-            return run_host_job(game.fmv_timing, "No FMV timing optimize callback.", out, error);
+            return run_job_callback(game.fmv_timing, "No FMV timing optimize callback.", out,
+                                    error);
         case TOOLS:
             return game.ensure_toolchain(s.tool_mode, s.zip.empty() ? nullptr : s.zip.c_str(),
                                          error, TEXT_BYTES, report_progress, nullptr);
@@ -169,14 +170,14 @@ void finish_program(LauncherModel& m, JobKind kind, const std::string& executabl
     const char* const what = kind == REBUILD ? "Build complete"
                              : kind == PGO   ? "FMV optimize complete"
                                              : "FMV timing applied";
-    const char* const host_text = kind == REBUILD ? m.game.rebuild_done_text
+    const char* const done_text = kind == REBUILD ? m.game.rebuild_done_text
                                   : kind == PGO   ? m.game.pgo_done_text
                                                   : m.game.fmv_timing_done_text;
     if (m.game.restart_after_build) {
         m.job_status = std::string(what) + " — restarting…";
         m.outcome = LAUNCHER_OUTCOME_RELAUNCH;
     } else {
-        m.job_status = has_text(host_text) ? host_text : std::string(what) + ".";
+        m.job_status = has_text(done_text) ? done_text : std::string(what) + ".";
     }
 }
 

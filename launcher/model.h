@@ -326,7 +326,7 @@ int launcher_model_scanline_strength_pct(const LauncherModel& m);
 void launcher_model_toggle_frame_interp(LauncherModel& m);
 void launcher_model_cycle_interp_fps(LauncherModel& m);
 std::string launcher_model_interp_fps_label(const LauncherModel& m);
-void launcher_model_set_vsync(LauncherModel& m, int mode);  // 1 on, 2 off, 3 adaptive
+void launcher_model_set_vsync(LauncherModel& m, int mode);  // LAUNCHER_VSYNC_...
 void launcher_model_cycle_vsync(LauncherModel& m);
 void launcher_model_toggle_vsync(LauncherModel& m);
 std::string launcher_model_vsync_label(const LauncherModel& m);
@@ -490,7 +490,7 @@ std::string lobby_error_text(std::string_view code, bool guests_unreachable);
 // ---- Lists behind two callbacks: one returns the count, the other copies a record ----
 
 template <typename Record>
-struct HostRecord {
+struct ListRecord {
     Record record = {};
     int index;  // in the original list
 };
@@ -498,8 +498,8 @@ struct HostRecord {
 // Returns all records of a list, except those that can't be copied. `key` identifies the list's
 // owner. Returns nothing if one of the callbacks is missing.
 template <typename Record, typename Count, typename Get, typename... Key>
-std::vector<HostRecord<Record>> host_list(void* context, Count count, Get get, Key... key) {
-    std::vector<HostRecord<Record>> list;
+std::vector<ListRecord<Record>> read_list(void* context, Count count, Get get, Key... key) {
+    std::vector<ListRecord<Record>> list;
     const int records = count && get ? count(context, key...) : 0;
     for (int i = 0; i < records; i++) {
         list.push_back({{}, i});

@@ -38,7 +38,7 @@ constexpr const char* SCREEN_KIND_NAMES[] = {"Raw", "CRT", "Composite", "Trinitr
 
 // Returns a label from one of the calling program's lists. An invalid index from the settings is
 // clamped.
-const char* host_label(const char* const* labels, int count, int index) {
+const char* label_at(const char* const* labels, int count, int index) {
     return text_or(labels[std::clamp(index, 0, count - 1)], "");
 }
 
@@ -203,7 +203,7 @@ void launcher_model_cycle_aspect(LauncherModel& m) {
 }
 std::string launcher_model_aspect_label(const LauncherModel& m) {
     return m.game.aspect_label_count
-               ? host_label(m.game.aspect_labels, m.game.aspect_label_count, m.settings.aspect)
+               ? label_at(m.game.aspect_labels, m.game.aspect_label_count, m.settings.aspect)
                : ASPECT_LABELS[std::clamp(m.settings.aspect, 0, 2)];
 }
 
@@ -240,8 +240,8 @@ void launcher_model_cycle_display_layout(LauncherModel& m) {
 }
 std::string launcher_model_display_layout_label(const LauncherModel& m) {
     return m.game.display_layout_count
-               ? host_label(m.game.display_layouts, m.game.display_layout_count,
-                            m.settings.display_layout)
+               ? label_at(m.game.display_layouts, m.game.display_layout_count,
+                          m.settings.display_layout)
                : "Default";
 }
 
@@ -489,19 +489,24 @@ std::string launcher_model_interp_fps_label(const LauncherModel& m) {
 }
 
 void launcher_model_set_vsync(LauncherModel& m, int mode) {
-    if (m.game.vsync_offered && mode >= 1 && mode <= 3) {
+    if (m.game.vsync_offered && mode >= LAUNCHER_VSYNC_ON && mode <= LAUNCHER_VSYNC_ADAPTIVE) {
         m.settings.vsync = mode;
     }
 }
 void launcher_model_cycle_vsync(LauncherModel& m) {
     const int mode = m.settings.vsync;
-    launcher_model_set_vsync(m, mode == 2 ? 3 : mode == 3 ? 1 : 2);
+    launcher_model_set_vsync(m, mode == LAUNCHER_VSYNC_OFF        ? LAUNCHER_VSYNC_ADAPTIVE
+                                : mode == LAUNCHER_VSYNC_ADAPTIVE ? LAUNCHER_VSYNC_ON
+                                                                  : LAUNCHER_VSYNC_OFF);
 }
 void launcher_model_toggle_vsync(LauncherModel& m) {
-    launcher_model_set_vsync(m, m.settings.vsync == 2 ? 1 : 2);
+    launcher_model_set_vsync(
+        m, m.settings.vsync == LAUNCHER_VSYNC_OFF ? LAUNCHER_VSYNC_ON : LAUNCHER_VSYNC_OFF);
 }
 std::string launcher_model_vsync_label(const LauncherModel& m) {
-    return m.settings.vsync == 2 ? "Off" : m.settings.vsync == 3 ? "Adaptive" : "On";
+    return m.settings.vsync == LAUNCHER_VSYNC_OFF        ? "Off"
+           : m.settings.vsync == LAUNCHER_VSYNC_ADAPTIVE ? "Adaptive"
+                                                         : "On";
 }
 std::string launcher_model_vsync_forced_off_by(const LauncherModel& m) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
@@ -533,7 +538,7 @@ void launcher_model_cycle_language(LauncherModel& m) {
 }
 std::string launcher_model_language_label(const LauncherModel& m) {
     return m.game.language_count
-               ? host_label(m.game.languages, m.game.language_count, m.settings.language)
+               ? label_at(m.game.languages, m.game.language_count, m.settings.language)
                : "";
 }
 

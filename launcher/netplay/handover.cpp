@@ -36,8 +36,8 @@ std::string read_record(const std::string& path, std::string& text) {
 
 std::string settle(const std::string& path, const BrannicLauncherCGameInfo* game, const char* disc,
                    BrannicLauncherCNetplayLaunch& match) {
-    const BrannicLauncherCNetplayCallbacks* host = game ? game->netplay : nullptr;
-    if (!host || !host->launch_ingest || !host->launch_take) {
+    const BrannicLauncherCNetplayCallbacks* lobby = game ? game->netplay : nullptr;
+    if (!lobby || !lobby->launch_ingest || !lobby->launch_take) {
         return "this build of the game cannot start a match it did not negotiate itself; update "
                "the game";
     }
@@ -47,11 +47,11 @@ std::string settle(const std::string& path, const BrannicLauncherCGameInfo* game
         return failure;
     }
     char reason[512] = "";
-    if (host->launch_ingest(host->user_data, text.c_str(), reason, sizeof reason)) {
+    if (lobby->launch_ingest(lobby->user_data, text.c_str(), reason, sizeof reason)) {
         return *reason ? reason : "the game refused the launch record";
     }
-    if (!host->launch_take(host->user_data, &match) || !match.settled) {
-        const char* const why = host->last_error ? host->last_error(host->user_data) : nullptr;
+    if (!lobby->launch_take(lobby->user_data, &match) || !match.settled) {
+        const char* const why = lobby->last_error ? lobby->last_error(lobby->user_data) : nullptr;
         return "the game could not settle the match" +
                (has_text(why) ? std::string(": ") + why : "");
     }
@@ -59,8 +59,8 @@ std::string settle(const std::string& path, const BrannicLauncherCGameInfo* game
     if (mods && mods->commit_netplay && !mods->commit_netplay(mods->context, disc)) {
         return "the game's mods could not be cleared for the match";
     }
-    if (host->launch_acknowledge) {
-        host->launch_acknowledge(host->user_data);
+    if (lobby->launch_acknowledge) {
+        lobby->launch_acknowledge(lobby->user_data);
     }
     return "";
 }

@@ -14,12 +14,12 @@ constexpr float PORT_WIDTH = 120;
 void draw_kind(LauncherModel& m) {
     static constexpr const char* KINDS[] = {"Standard — 1 console, 2 players",
                                             "PSX-Link — 2 consoles, 4 players"};
-    const int kind = lobby_ask(m, &LobbyHost::lobby_kind, 0) == 1;
+    const int kind = lobby_ask(m, &LobbyService::lobby_kind, 0) == 1;
     field_caption("Lobby Type");
     combo("##host_lobby_kind", KINDS[kind], content_width(), [&] {
         for (int i = 0; i < 2; i++) {
             if (choice(KINDS[i], i == kind)) {
-                lobby_tell(m, &LobbyHost::set_lobby_kind, i);
+                lobby_tell(m, &LobbyService::set_lobby_kind, i);
             }
         }
     });
@@ -59,13 +59,13 @@ void draw_size(LauncherModel& m, bool link_offered) {
 }
 
 void draw_spectators(LauncherModel& m) {
-    if (m.netplay.host_lan || !lobby_offers(m, &LobbyHost::host_spectators_allowed,
-                                            &LobbyHost::set_host_spectators_allowed)) {
+    if (m.netplay.host_lan || !lobby_offers(m, &LobbyService::host_spectators_allowed,
+                                            &LobbyService::set_host_spectators_allowed)) {
         return;
     }
-    const bool allowed = lobby_ask(m, &LobbyHost::host_spectators_allowed, 0);
+    const bool allowed = lobby_ask(m, &LobbyService::host_spectators_allowed, 0);
     if (checkbox("Allow Spectators", allowed)) {
-        lobby_tell(m, &LobbyHost::set_host_spectators_allowed, static_cast<int>(!allowed));
+        lobby_tell(m, &LobbyService::set_host_spectators_allowed, static_cast<int>(!allowed));
     }
     ImGui::SameLine(0, g_th->space_sm);
     ImGui::AlignTextToFramePadding();
@@ -79,15 +79,15 @@ void draw_address(LauncherModel& m, float width) {
         np_copyable_readonly_input("##host_ip", n.address, width);
         return;
     }
-    const auto words = [](const HostAddress& entry) {
+    const auto label_of = [](const OwnAddress& entry) {
         return entry.label.empty() ? entry.address
                                    : fmt::format("{} ({})", entry.address, entry.label);
     };
-    const auto current = std::ranges::find(n.addresses, n.address, &HostAddress::address);
-    combo("##host_ip", current == n.addresses.end() ? n.address : words(*current), width, [&] {
-        for (const HostAddress& entry : n.addresses) {
+    const auto current = std::ranges::find(n.addresses, n.address, &OwnAddress::address);
+    combo("##host_ip", current == n.addresses.end() ? n.address : label_of(*current), width, [&] {
+        for (const OwnAddress& entry : n.addresses) {
             ImGui::PushID(entry.address.c_str());
-            if (choice(words(entry), entry.address == n.address)) {
+            if (choice(label_of(entry), entry.address == n.address)) {
                 n.address = n.preferred_address = entry.address;
                 np_save_network_settings(m);
             }
@@ -96,9 +96,9 @@ void draw_address(LauncherModel& m, float width) {
     });
 }
 
-bool is_port(const std::string& words) {
-    const int port = words.size() <= 5 ? std::atoi(words.c_str()) : 0;
-    return port >= 1 && port <= 65535 && words.find_first_not_of("0123456789") == std::string::npos;
+bool is_port(const std::string& text) {
+    const int port = text.size() <= 5 ? std::atoi(text.c_str()) : 0;
+    return port >= 1 && port <= 65535 && text.find_first_not_of("0123456789") == std::string::npos;
 }
 
 }  // namespace
@@ -116,7 +116,7 @@ void draw_host_dialog(LauncherModel& m) {
         if (!n.room_name_error.empty()) {
             text_wrapped(g_th->warn, n.room_name_error);
         }
-        const bool link_offered = lobby_ask(m, &LobbyHost::psx_link_offered, 0);
+        const bool link_offered = lobby_ask(m, &LobbyService::psx_link_offered, 0);
         if (link_offered) {
             draw_kind(m);
         }

@@ -10,40 +10,41 @@
 #include "launcher/netplay/netplay_api.h"
 #include "support/ascii.h"
 
-using LobbyHost = BrannicLauncherCNetplayCallbacks;
+using LobbyService = BrannicLauncherCNetplayCallbacks;
 
-inline const LobbyHost* lobby_host(const LauncherModel& m) {
+inline const LobbyService* lobby_service(const LauncherModel& m) {
     return m.game.netplay_available ? m.game.netplay : nullptr;
 }
 
 template <typename... Slots>
 bool lobby_offers(const LauncherModel& m, Slots... slots) {
-    const LobbyHost* host = lobby_host(m);
-    return host && ((host->*slots != nullptr) && ...);
+    const LobbyService* service = lobby_service(m);
+    return service && ((service->*slots != nullptr) && ...);
 }
 
 // Returns the result of one of the callbacks, or `otherwise` if it is missing.
 template <typename Answer, typename... Wanted, typename... Given>
-Answer lobby_ask(const LauncherModel& m, Answer (*LobbyHost::*slot)(void*, Wanted...),
+Answer lobby_ask(const LauncherModel& m, Answer (*LobbyService::*slot)(void*, Wanted...),
                  std::type_identity_t<Answer> otherwise, Given... given) {
-    const LobbyHost* host = lobby_host(m);
-    return host && host->*slot ? (host->*slot)(host->user_data, given...) : otherwise;
+    const LobbyService* service = lobby_service(m);
+    return service && service->*slot ? (service->*slot)(service->user_data, given...) : otherwise;
 }
 
 template <typename Record>
-std::vector<HostRecord<Record>> lobby_list(const LauncherModel& m, int (*LobbyHost::*count)(void*),
-                                           int (*LobbyHost::*get)(void*, int, Record*)) {
-    const LobbyHost* host = lobby_host(m);
-    return host ? host_list<Record>(host->user_data, host->*count, host->*get)
-                : std::vector<HostRecord<Record>>();
+std::vector<ListRecord<Record>> lobby_list(const LauncherModel& m,
+                                           int (*LobbyService::*count)(void*),
+                                           int (*LobbyService::*get)(void*, int, Record*)) {
+    const LobbyService* service = lobby_service(m);
+    return service ? read_list<Record>(service->user_data, service->*count, service->*get)
+                   : std::vector<ListRecord<Record>>();
 }
 
 template <typename Answer, typename... Wanted, typename... Given>
-void lobby_tell(const LauncherModel& m, Answer (*LobbyHost::*slot)(void*, Wanted...),
+void lobby_tell(const LauncherModel& m, Answer (*LobbyService::*slot)(void*, Wanted...),
                 Given... given) {
-    const LobbyHost* host = lobby_host(m);
-    if (host && host->*slot) {
-        (host->*slot)(host->user_data, given...);
+    const LobbyService* service = lobby_service(m);
+    if (service && service->*slot) {
+        (service->*slot)(service->user_data, given...);
     }
 }
 
@@ -54,7 +55,7 @@ std::string field_text(const char (&field)[Size]) {
     return one_line({field, strnlen(field, Size)});
 }
 
-inline std::string lobby_text(const LauncherModel& m, const char* (*LobbyHost::*slot)(void*)) {
-    const char* const words = lobby_ask(m, slot, nullptr);
-    return one_line(words ? words : "");
+inline std::string lobby_text(const LauncherModel& m, const char* (*LobbyService::*slot)(void*)) {
+    const char* const text = lobby_ask(m, slot, nullptr);
+    return one_line(text ? text : "");
 }

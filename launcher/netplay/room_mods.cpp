@@ -25,7 +25,7 @@ void draw_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature) {
     ImGui::PushID(feature.id);
     if (checkbox("##en", feature.enabled)) {
         if (change_mod_feature(m, feature, !feature.enabled)) {
-            lobby_tell(m, &LobbyHost::mods_changed);
+            lobby_tell(m, &LobbyService::mods_changed);
         }
     }
     if (feature.has_diagnostic) {
@@ -112,7 +112,7 @@ void draw_download(LauncherModel& m, int index, const BrannicLauncherCLobbyMod& 
                               both)
                 : fmt::format("Download {} from the host", both));
     if (clicked) {
-        const int result = lobby_ask(m, &LobbyHost::mods_download, -1, index);
+        const int result = lobby_ask(m, &LobbyService::mods_download, -1, index);
         m.mod_status = result == 0 ? ""
                        : result == -2
                            ? fmt::format("Already downloading — let it finish, then get {}.", name)
@@ -122,7 +122,7 @@ void draw_download(LauncherModel& m, int index, const BrannicLauncherCLobbyMod& 
 
 void draw_lobby_mod(LauncherModel& m, int index, const BrannicLauncherCLobbyMod& mod,
                     bool possible) {
-    const int percent = lobby_ask(m, &LobbyHost::mods_download_percent, -1, index);
+    const int percent = lobby_ask(m, &LobbyService::mods_download_percent, -1, index);
     std::string note = percent == DOWNLOAD_FAILED ? "download failed" : field_text(mod.note);
     note = note.empty() && !mod.installed ? "not installed" : note;
     ImGui::PushID(index);
@@ -147,7 +147,7 @@ void draw_lobby_mod(LauncherModel& m, int index, const BrannicLauncherCLobbyMod&
 }
 
 void draw_downloads(LauncherModel& m, int missing) {
-    const int overall = lobby_ask(m, &LobbyHost::mods_download_progress, -1);
+    const int overall = lobby_ask(m, &LobbyService::mods_download_progress, -1);
     text_wrapped(
         g_th->text_dim,
         fmt::format("Download All fetches the {} missing mod(s) one after another; the arrow "
@@ -160,10 +160,10 @@ void draw_downloads(LauncherModel& m, int missing) {
         ImGui::Dummy({320, 12});
         ImGui::SameLine(0, g_th->space_md);
         if (button("Cancel", {100, 30})) {
-            lobby_tell(m, &LobbyHost::mods_cancel_downloads);
+            lobby_tell(m, &LobbyService::mods_cancel_downloads);
         }
     } else if (button(missing == 1 ? "Download" : "Download All", {200, 34})) {
-        m.mod_status = lobby_ask(m, &LobbyHost::mods_download_all, -1)
+        m.mod_status = lobby_ask(m, &LobbyService::mods_download_all, -1)
                            ? "The download did not start. Leave and re-join to be offered these "
                              "mods, or install them yourself."
                            : "";
@@ -179,14 +179,14 @@ bool is_mod_listed(const LauncherModel& m, const BrannicLauncherCLobbyMod& mod) 
 }
 
 void draw_plan(LauncherModel& m) {
-    const int count = lobby_ask(m, &LobbyHost::lobby_mod_count, 0);
-    const int missing = lobby_ask(m, &LobbyHost::lobby_missing_mod_count, 0);
-    const bool possible = lobby_offers(m, &LobbyHost::mods_download) &&
-                          lobby_ask(m, &LobbyHost::mods_download_supported, 1);
+    const int count = lobby_ask(m, &LobbyService::lobby_mod_count, 0);
+    const int missing = lobby_ask(m, &LobbyService::lobby_missing_mod_count, 0);
+    const bool possible = lobby_offers(m, &LobbyService::mods_download) &&
+                          lobby_ask(m, &LobbyService::mods_download_supported, 1);
     bool other_image = false;
     lobby_pane("##lobby_plan_list", {0, LIST_HEIGHT - 40}, [&] {
         for (const auto& [mod, i] :
-             lobby_list(m, &LobbyHost::lobby_mod_count, &LobbyHost::lobby_mod)) {
+             lobby_list(m, &LobbyService::lobby_mod_count, &LobbyService::lobby_mod)) {
             other_image |=
                 !mod.installed && field_text(mod.note).find("image") != std::string::npos;
             if (is_mod_listed(m, mod)) {
@@ -220,7 +220,8 @@ void draw_plan(LauncherModel& m) {
             "player has them.");
     }
     char error[256] = "";
-    if (lobby_ask(m, &LobbyHost::mods_transfer_error, 0, error, static_cast<int>(sizeof error)) &&
+    if (lobby_ask(m, &LobbyService::mods_transfer_error, 0, error,
+                  static_cast<int>(sizeof error)) &&
         *error) {
         text_wrapped(g_th->warn, "Transfer failed: " + field_text(error));
     }
@@ -230,7 +231,8 @@ void draw_plan(LauncherModel& m) {
 
 std::vector<std::string> lobby_plan_names(const LauncherModel& m) {
     std::vector<std::string> names;
-    for (const auto& [mod, i] : lobby_list(m, &LobbyHost::lobby_mod_count, &LobbyHost::lobby_mod)) {
+    for (const auto& [mod, i] :
+         lobby_list(m, &LobbyService::lobby_mod_count, &LobbyService::lobby_mod)) {
         if (is_mod_listed(m, mod)) {
             names.push_back(field_text(mod.name));
         }

@@ -12,7 +12,7 @@ std::string new_file(const PadLayout& layout, const char* more) {
     std::string text =
         "; A button is pressed while any of its sources is. Gamepads may have their own table\n"
         "; in [mapping.GUID], by SDL's GUID of the joystick.\n"
-        "; [gamepads] lists the gamepads that were ever used.\n";
+        "; [gamepads] lists all gamepads that have been used.\n";
     text += more;
     text += "\n[mapping]\n";
     for (const PadLayout::Row& row : layout.rows) {

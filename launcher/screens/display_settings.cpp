@@ -198,7 +198,7 @@ bool draw_vsync_overridden_row(const LauncherModel& m) {
         return false;
     }
     ImGui::BeginDisabled();
-    settings_combo_row("VSync", {{2, "Off"}}, 2);
+    settings_combo_row("VSync", {{LAUNCHER_VSYNC_OFF, "Off"}}, LAUNCHER_VSYNC_OFF);
     ImGui::EndDisabled();
     text_wrapped(g_th->text_dim, "Off while this mod is on: " + mod);
     return true;
@@ -208,7 +208,10 @@ void row_vsync(LauncherModel& m) {
     if (!m.game.vsync_offered || draw_vsync_overridden_row(m)) {
         return;
     }
-    const int chosen = settings_combo_row("VSync", {{2, "Off"}, {1, "On"}, {3, "Adaptive"}},
+    const int chosen = settings_combo_row("VSync",
+                                          {{LAUNCHER_VSYNC_OFF, "Off"},
+                                           {LAUNCHER_VSYNC_ON, "On"},
+                                           {LAUNCHER_VSYNC_ADAPTIVE, "Adaptive"}},
                                           m.settings.vsync, VSYNC_HELP);
     if (chosen != m.settings.vsync) {
         launcher_model_set_vsync(m, chosen);
@@ -370,7 +373,8 @@ void draw_compact_layout(LauncherModel& m) {
     row_frame_blending(m);
     row_run_ahead(m);
     if (m.game.vsync_offered && !draw_vsync_overridden_row(m)) {
-        row_checkbox(m, "VSync", m.settings.vsync != 2, launcher_model_toggle_vsync,
+        row_checkbox(m, "VSync", m.settings.vsync != LAUNCHER_VSYNC_OFF,
+                     launcher_model_toggle_vsync,
                      "On: the swap waits for the panel — no tearing.\n"
                      "Off: swap immediately — lowest display latency, may tear.\n\n"
                      "The runtime still paces frames to the console's own rate either way, so Off "

@@ -28,12 +28,12 @@ bool is_texture_pack(const BrannicLauncherCModResource& resource) {
     return std::string_view(resource.file_description) == "HD texture pack";
 }
 
-std::vector<HostRecord<BrannicLauncherCModResource>> files_of(
+std::vector<ListRecord<BrannicLauncherCModResource>> files_of(
     const BrannicLauncherCModProvider* mods, const char* package, const char* feature) {
     if (!mods || !mods->feature_resource_set_path) {
         return {};
     }
-    return host_list<BrannicLauncherCModResource>(mods->context, mods->feature_resource_count,
+    return read_list<BrannicLauncherCModResource>(mods->context, mods->feature_resource_count,
                                                   mods->feature_resource_get, package, feature);
 }
 
@@ -113,7 +113,7 @@ void draw_buttons(LauncherModel& m, const std::string& package, const std::strin
         const BrannicLauncherCModProvider* mods = m.game.mod_provider;
         if (mods->feature_resource_set_path(mods->context, package.c_str(), feature.c_str(),
                                             resource.id, "")) {
-            m.mod_status =
+            m.mod_status = m.mod_success =
                 fmt::format("{} selection cleared. Changes apply on PLAY.", resource.label);
         } else {
             mod_note_error(m);

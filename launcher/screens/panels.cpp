@@ -88,7 +88,7 @@ void row_toggle(LauncherModel& m, const char* label, bool on, LauncherCycle togg
 }
 
 uint32_t shown_hotkeys(const LauncherModel& m) {
-    constexpr uint32_t SOLAR = 7u << 11;
+    constexpr uint32_t SOLAR = 7u << FIRST_SOLAR_HOTKEY;
     return m.profile->hotkey_mask | (m.game.solar_offered ? SOLAR : 0);
 }
 

@@ -245,11 +245,11 @@ void draw_media_heading(const LauncherModel& m, SystemKind kind, bool confirm_on
     gap(6);
 }
 
-struct BiosWords {
+struct BiosTexts {
     const char *heading, *hint, *none, *picker_title;
 };
 
-BiosWords bios_words(SystemKind kind) {
+BiosTexts bios_texts(SystemKind kind) {
     switch (kind) {
         case SystemKind::PLAYSTATION:
             return {"1. PlayStation BIOS (optional)",
@@ -278,14 +278,14 @@ void draw_use_openbios(LauncherModel& m, float height, const char* help) {
 
 void draw_bios_section(LauncherModel& m, SystemKind kind) {
     constexpr float BROWSE = 130;
-    const BiosWords words = bios_words(kind);
+    const BiosTexts texts = bios_texts(kind);
     const bool psx = kind == SystemKind::PLAYSTATION;
-    section_title(words.heading);
-    text_wrapped(g_th->text_dim, words.hint);
-    row_choice(m.bios_usable, m.settings.bios_path, words.none,
+    section_title(texts.heading);
+    text_wrapped(g_th->text_dim, texts.hint);
+    row_choice(m.bios_usable, m.settings.bios_path, texts.none,
                BROWSE + (psx ? BUILT_IN + g_th->space_sm : 0));
     if (button("Browse BIOS##setup", {BROWSE, ROW_HEIGHT})) {
-        request_bios_picker(m, words.picker_title, true);
+        request_bios_picker(m, texts.picker_title, true);
     }
     if (psx) {
         ImGui::SameLine(0, g_th->space_sm);

@@ -69,19 +69,19 @@ TEST_F(Entry, AMatchFromOutsideStartsWithoutAWindow) {
     EXPECT_EQ(hand_over(record), LAUNCHER_CLOSED);
     EXPECT_THAT(content(record + ".status"), HasSubstr("\"ok\":false,\"why\":\"this build of the"));
 
-    BrannicLauncherCNetplayCallbacks host = {};
-    host.launch_ingest = [](void*, const char* text, char* reason, int size) {
+    BrannicLauncherCNetplayCallbacks service = {};
+    service.launch_ingest = [](void*, const char* text, char* reason, int size) {
         lobby.record = text;
         copy_text(reason, size, "a \"bad\"\tseat");
         return int(lobby.record.find("seat") == std::string::npos);
     };
-    host.launch_take = [](void*, BrannicLauncherCNetplayLaunch* out) {
+    service.launch_take = [](void*, BrannicLauncherCNetplayLaunch* out) {
         out->settled = lobby.settles;
         return 1;
     };
-    host.launch_acknowledge = [](void*) { ++lobby.acknowledged; };
-    host.last_error = [](void*) { return "gone"; };
-    game_.netplay = &host;
+    service.launch_acknowledge = [](void*) { ++lobby.acknowledged; };
+    service.last_error = [](void*) { return "gone"; };
+    game_.netplay = &service;
     EXPECT_EQ(hand_over(folder_.write("bad.json", "{}")), LAUNCHER_CLOSED);
     EXPECT_EQ(content(folder_ / "bad.json.status"),
               "{\"ok\":false,\"why\":\"a \\\"bad\\\" seat\"}\n");
