@@ -15,7 +15,8 @@ int main(int argc, char** argv) {
         if (std::strcmp(argv[i], "--commands") == 0) {
             for (const CommandFamily& family : debug_commands()) {
                 for (const Command& command : family) {
-                    std::printf("%s %s\n", command.name, command.arguments);
+                    std::printf("%s%s%s%s\n", command.name, *command.arguments ? " " : "",
+                                command.arguments, command.only_answers ? "  # only answers" : "");
                 }
             }
             return 0;

@@ -107,7 +107,7 @@ constexpr Command ROWS[] = {
     {"card_read_summary_reset", "", [](const char*, Reply&) { card_read_summary_reset(); }},
     {"card_data_writes", "count", handle_card_data_writes},
     {"card_data_writes_reset", "", [](const char*, Reply&) { card_data_writes_reset(); }},
-    {"card_trace_dump", "count addr_lo:hex addr_hi:hex", handle_card_trace_dump},
+    answer_only("card_trace_dump", "count addr_lo:hex addr_hi:hex", handle_card_trace_dump),
 };
 
 }  // namespace

@@ -147,7 +147,7 @@ constexpr Command ROWS[] = {
     {"dirty_break_range", "lo:hex hi:hex", handle_dirty_break_range},
     {"dirty_break_clear", "", [](const char*, Reply&) { range_watch_disarm(); }},
     {"dirty_break_state", "", handle_dirty_break_state},
-    {"capture_freeze", "frame", handle_capture_freeze},
+    answer_only("capture_freeze", "frame", handle_capture_freeze),
 };
 
 }  // namespace

@@ -226,6 +226,9 @@ void run_debug_command(const Command& command, const char* request, Reply& reply
         reply.fail(error.error, error.key);
     }
     reply.splice(command.answer);
+    if (command.only_answers) {
+        reply.add({{"note", "this command only answers: it records nothing and changes nothing"}});
+    }
     if (command.device && json_get_int(request, "fields", 0)) {
         add_fields(reply, view_device(command.device));
     }

@@ -326,17 +326,17 @@ constexpr Command ROWS[] = {
     {"dirty_ram_unsupported", "", handle_dirty_ram_unsupported},
     {"dirty_block_log", "target_lo:hex target_hi:hex count", handle_dirty_block_log},
     {"dirty_flow_log", "target_lo:hex target_hi:hex count", handle_dirty_flow_log},
-    {"dirty_insn_log", "pc_lo:hex pc_hi:hex changed_only count", handle_dirty_insn_log},
-    {"dirty_insn_dump_file", "path:file", handle_dirty_insn_dump_file},
+    answer_only("dirty_insn_log", "pc_lo:hex pc_hi:hex changed_only count", handle_dirty_insn_log),
+    answer_only("dirty_insn_dump_file", "path:file", handle_dirty_insn_dump_file),
     {"dirty_block_dump_file", "path:file", handle_dirty_block_dump_file},
     {"callret_watch", "disarm lo:hex hi:hex", handle_callret_watch},
     {"insn_freeze", "addr:hex nth", handle_insn_freeze},
     {"insn_freeze_status", "", handle_insn_freeze_status},
     {"insn_freeze_target", "target:hex", handle_insn_freeze_target},
-    {"insn_freeze_snapshot", "", handle_insn_freeze_snapshot},
-    {"dirty_insn_gate", "lo:hex hi:hex", handle_dirty_insn_gate},
-    {"s3_smear_watch", "lo:hex hi:hex excl:hex", handle_s3_smear_watch},
-    {"ra_load_watch", "value:hex", handle_ra_load_watch},
+    answer_only("insn_freeze_snapshot", "", handle_insn_freeze_snapshot),
+    answer_only("dirty_insn_gate", "lo:hex hi:hex", handle_dirty_insn_gate),
+    answer_only("s3_smear_watch", "lo:hex hi:hex excl:hex", handle_s3_smear_watch),
+    answer_only("ra_load_watch", "value:hex", handle_ra_load_watch),
 };
 
 }  // namespace

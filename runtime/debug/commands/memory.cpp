@@ -109,7 +109,7 @@ constexpr Command ROWS[] = {
     {"mem_words", "addr:hex count", handle_mem_words},
     {"record_frame", "frame", handle_record_frame},
     {"record_frame_dump", "offset count kind", handle_record_frame_dump},
-    {"record_reads_dump", "offset count", handle_record_reads_dump},
+    answer_only("record_reads_dump", "offset count", handle_record_reads_dump),
 };
 
 }  // namespace
