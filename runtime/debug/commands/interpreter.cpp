@@ -227,7 +227,7 @@ void handle_callret_watch(const char* request, Reply& reply) {
     }
 }
 
-// ---- Stopping the traces at the nth call of a native overlay function ----
+// ---- Stopping the function trace at the nth call of a library function ----
 
 void handle_insn_freeze(const char* request, Reply& reply) {
     if (const auto address = json_get_hex(request, "addr")) {
