@@ -266,9 +266,9 @@ int overlay_loader_dump_native_ring(char* text, int size) {
         "{\"native_exec\":%d,\"calls_total\":%llu,\"would_run\":%llu,\"in_progress\":\"0x%08X\","
         "\"recent\":[",
         g_overlay_switches.native_exec, ULL(calls), ULL(g_overlays.count.would_run),
-        g_overlay_native_entry);
-    for (uint64_t back = 0; back < std::min<uint64_t>(calls, OVERLAY_NATIVE_CALLS_KEPT); back++) {
-        const OverlayNativeCall& call = overlay_native_call_record(calls - back);
+        g_overlay_running_entry);
+    for (uint64_t back = 0; back < std::min<uint64_t>(calls, OVERLAY_CALLS_KEPT); back++) {
+        const OverlayCallRecord& call = overlay_call_record(calls - back);
         if (call.sequence != calls - back ||
             !dump.record("{\"addr\":\"0x%08X\",\"crc\":\"0x%08X\",\"frame\":%u,\"seq\":%llu,"
                          "\"returned\":%d}",

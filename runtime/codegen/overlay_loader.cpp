@@ -285,8 +285,8 @@ void read_interrupt_switches() {
         environment_switch("PSX_OVERLAY_UNIT_IRQ_DEFER").value_or(false)) {
         loader_log("%s", OVERLAY_CHECKS_NOTE);
     }
-    policy.return_pump = is_switched_on("PSX_OVERLAY_IRQ_POST_PUMP",
-                                        "native overlay dispatch-return IRQ pump enabled");
+    policy.checks_on_return = is_switched_on("PSX_OVERLAY_IRQ_POST_PUMP",
+                                             "native overlay dispatch-return IRQ pump enabled");
 }
 
 void read_switches() {
@@ -297,8 +297,8 @@ void read_switches() {
         g_overlay_switches.native_exec = false;
     }
     read_interrupt_switches();
-    g_overlay_switches.watches_calls =
-        g_overlay_switches.counts_calls || g_overlay_fp_enabled || g_overlay_interrupts.return_pump;
+    g_overlay_switches.watches_calls = g_overlay_switches.counts_calls || g_overlay_fp_enabled ||
+                                       g_overlay_interrupts.checks_on_return;
     if (is_switched_on("PSX_OVERLAY_DIFF", "native/interp shadow diff ON from boot")) {
         g_overlay_switches.diff_mode = true;
     }

@@ -36,7 +36,7 @@ with RunningGame(*sys.argv[1:]) as game:
     assert game.process.wait(timeout=300) == 0
     game.start()
     game.wait_until(lambda: game.printed("selftest done"))
-    assert game.printed(" 0 failed"), "native code fails"
+    assert game.printed(" 0 failed"), "the libraries fail"
     assert native_calls(game) > 1000
 
 with tempfile.TemporaryDirectory() as name:
