@@ -45,6 +45,7 @@ struct RangeTable {
     }
 };
 
+// The initial ranges are variables of the kernel and of one game.
 RangeTable s_writes = {
     .ranges = {{0x79EB0, 0x79EC0},   {0x79DF0, 0x79E04}, {0xE044, 0xE054},   {0x66940, 0x66954},
                {0x1B6810, 0x1B6830}, {0x7514, 0x7518},   {0x7528, 0x7530},   {0x755A, 0x755C},
@@ -55,9 +56,10 @@ RangeTable s_writes = {
     .max_ranges = 64,
     .refusal = "max ranges reached"};
 
-RangeTable s_reads = {.ranges = {{0x1F801800, 0x1F801804}, {0x1F801070, 0x1F801078}},
-                      .max_ranges = 8,
-                      .refusal = "max ranges reached"};
+RangeTable s_reads = {
+    .ranges = {{PORT_CDROM, PORT_CDROM + 4}, {PORT_IRQ_STATUS, PORT_IRQ_MASK + 4}},
+    .max_ranges = 8,
+    .refusal = "max ranges reached"};
 
 struct Watchpoint {
     uint32_t address;
