@@ -277,9 +277,9 @@ void savestate_set_disc_scope(int disc_number) {
     s.files.set_disc(disc_number);
 }
 
-bool savestate_set_content_scope(const char* hash, const std::vector<std::string>& former) {
+bool savestate_set_content_scope(const char* hash) {
     bool changed = false;
-    const bool valid = s.files.set_content(hash ? hash : "", former, &changed);
+    const bool valid = s.files.set_content(hash ? hash : "", &changed);
     if (changed) {
         cancel_requests();
     }
