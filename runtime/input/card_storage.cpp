@@ -5,12 +5,14 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
 #include <utility>
 
 #include "support/file_reader.h"
+#include "support/host_clock.h"
 #include "support/replace_file.h"
 
 namespace {
@@ -171,6 +173,12 @@ bool CardStorage::read(CardContent& content) {
 // ours.
 bool CardStorage::lock() {
     return flock(fd_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+void CardStorage::wait_for_others(uint64_t deadline_ms) {
+    while (writable_ && !lock() && psx_host_mono_ms() < deadline_ms) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
 }
 
 CardStorage::State CardStorage::check(const CardImage& image) {
