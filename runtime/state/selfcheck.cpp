@@ -396,7 +396,8 @@ void replay_frame() {
     }
 }
 
-void print_surroundings() {
+// Logs everything that a snapshot doesn't contain but that may affect a replay.
+void log_host_state() {
     KernelBlessStats kernel;
     psx_kernel_bless_stats(&kernel);
     std::fprintf(
@@ -429,7 +430,7 @@ void check_loaded_state() {
 
 bool reload() {
     s.replay++;
-    print_surroundings();
+    log_host_state();
     if (!boot_state_load(s.snapshot, s.identity, *s.cpu)) {
         abort_window("snap load failed");
         return false;
@@ -451,6 +452,7 @@ bool reload() {
     return true;
 }
 
+// Returns why the current window can't be used, or null if it can.
 const char* disturbance() {
     return savestate_pending()              ? "user savestate in the window"
            : s.switches != state_switches() ? "another state was loaded in the window"

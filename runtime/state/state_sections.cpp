@@ -275,7 +275,7 @@ size_t dirty_bitmap_bytes() {
 
 constexpr StateSection DIRTY_PAGES = {
     "dirty_pages",
-    14,
+    SECTION_DIRTY_PAGES,
     ALWAYS,
     dirty_bitmap_bytes,
     [](uint8_t* to, const CPUState&) {
@@ -322,12 +322,12 @@ constexpr StateSection PLUGINS = {"plugins",
 constexpr StateSection SECTIONS[] = {
     CPU,
     plain<memory_get_ram_ptr, memory_get_ram_bytes>("ram", SECTION_RAM, ALWAYS),
-    plain<memory_get_scratchpad_ptr, scratchpad_bytes>("scratchpad", 3, ALWAYS),
+    plain<memory_get_scratchpad_ptr, scratchpad_bytes>("scratchpad", SECTION_SCRATCHPAD, ALWAYS),
     device<psx_mod_memory_snapshot_bytes, write_mod_memory, psx_mod_memory_snapshot_validate,
            psx_mod_memory_snapshot_read>("mod_memory", SECTION_MOD_MEMORY, OPTIONAL),
     record<Interrupts>("interrupts", SECTION_INTERRUPTS, ALWAYS),
     record<RootCounters>("root_counters", SECTION_ROOT_COUNTERS, ALWAYS),
-    record<GuestTime>("time", 6, ALWAYS),
+    record<GuestTime>("time", SECTION_TIME, ALWAYS),
     device<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(
         "gpu", SECTION_GPU, ALWAYS),
     VRAM,
@@ -342,15 +342,15 @@ constexpr StateSection SECTIONS[] = {
         "serial_port", SECTION_SERIAL_PORT, ALWAYS),
     device<mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate, mdec_snapshot_read>(
         "mdec", SECTION_MDEC, ALWAYS),
-    plain<icache_tags, icache_bytes>("instruction_cache", 16, OPTIONAL),
+    plain<icache_tags, icache_bytes>("instruction_cache", SECTION_INSTRUCTION_CACHE, OPTIONAL),
     DIRTY_PAGES,
-    record<GameStarted>("game", 18, 9),
+    record<GameStarted>("game", SECTION_GAME_STARTED, 9),
     device<spu_cd_snapshot_bytes, spu_cd_snapshot_write, spu_cd_snapshot_validate,
-           spu_cd_snapshot_read>("cd_audio", 21, OPTIONAL),
-    record<Pipeline>("pipeline", 20, OPTIONAL),
-    record<CycleScale>("cycle_scale", 19, OPTIONAL),
+           spu_cd_snapshot_read>("cd_audio", SECTION_CD_AUDIO, OPTIONAL),
+    record<Pipeline>("pipeline", SECTION_PIPELINE, OPTIONAL),
+    record<CycleScale>("cycle_scale", SECTION_CYCLE_SCALE, OPTIONAL),
     device<mod_code_snapshot_bytes, mod_code_snapshot_write, mod_code_snapshot_validate,
-           mod_code_snapshot_read>("mod_code", 23, OPTIONAL),
+           mod_code_snapshot_read>("mod_code", SECTION_MOD_CODE, OPTIONAL),
     PLUGINS,
 };
 
