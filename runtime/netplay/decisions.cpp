@@ -77,14 +77,14 @@ std::string bind_failure(const NetplayStartFailure& failure) {
 
 BindError bind_error_kind(int system_error) {
     switch (system_error) {
-        case 48:
-        case 98:
-        case 10048:
+        case 48:     // EADDRINUSE on macOS
+        case 98:     // on Linux
+        case 10048:  // on Windows
             return BIND_IN_USE;
-        case 13:
+        case 13:  // EACCES on macOS and Linux
         case 10013:
             return BIND_DENIED;
-        case 49:
+        case 49:  // EADDRNOTAVAIL
         case 99:
         case 10049:
             return BIND_NO_SUCH_ADDRESS;
@@ -94,7 +94,7 @@ BindError bind_error_kind(int system_error) {
 }
 
 std::string netplay_start_failure_text(const NetplayStartFailure& failure) {
-    constexpr int TRANSPORT = -3, ONLINE = -4;
+    constexpr int TRANSPORT = -3, ONLINE = -4;  // results of psx_netplay_start()
     if (!failure.has_library) {
         return "This build has no netplay: it was built without the netplay library.";
     }
