@@ -50,7 +50,7 @@ enum State : int32_t {
     IDENTIFY_3,
     IDENTIFY_END
 };
-static_assert(IDENTIFY_END == LAST_CARD_STATE);
+static_assert(READ_DATA == CARD_STATE_READ_DATA && IDENTIFY_END == LAST_CARD_STATE);
 
 enum CardCommand : uint8_t { READ = 'R', WRITE = 'W', IDENTIFY = 'S' };
 enum EndByte : uint8_t { GOOD = 'G', NOT_STORED = 'N', BAD_SECTOR = 0xFF };

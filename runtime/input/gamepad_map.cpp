@@ -90,7 +90,11 @@ std::vector<PadLayout::Row> layout_rows() {
 
 }  // namespace
 
-const PadLayout PSX_PAD_LAYOUT = {layout_rows(), 0, 10, 9, default_input_file};
+const PadLayout PSX_PAD_LAYOUT = {.rows = layout_rows(),
+                                  .first_direction = 0,
+                                  .deadzone = 10,
+                                  .key_width = 9,
+                                  .new_file = default_input_file};
 
 void load_input_config(const char* program) {
     const std::filesystem::path folder = exe_dir_from_argv(program);
