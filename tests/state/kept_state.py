@@ -58,36 +58,36 @@ def play(program, folder, rounds, **variables):
         errors="replace", stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
     timer = threading.Timer(TIME_LIMIT_SECONDS, process.kill)
     timer.start()
-    said, ended = "", []
+    output, results = "", []
     try:
         for line in process.stdout:
-            said += line
+            output += line
             if found := ROUND.fullmatch(line):
-                ended.append((int(found[1]), found[2]))
-                if len(ended) == rounds:
+                results.append((int(found[1]), found[2]))
+                if len(results) == rounds:
                     break
     finally:
         timer.cancel()
         process.kill()
         process.wait()
-    return said, ended
+    return output, results
 
 
 def check(program, folder):
     shutil.copytree(KEPT / "states", folder / "states")
-    said, ended = play(program, folder, 3, PSX_LOAD_SLOT="0")
-    if ended != [(SAVED_ROUND + i, ALL_WELL) for i in range(3)]:
-        sys.exit(f"{said}\nA state that an earlier version saved doesn't load and play on, so players lose theirs. The "
-                 "reason is in what has changed:\nthe built-in BIOS, a section of the state, their order, or where "
-                 "states lie.")
+    output, results = play(program, folder, 3, PSX_LOAD_SLOT="0")
+    if results != [(SAVED_ROUND + i, ALL_WELL) for i in range(3)]:
+        sys.exit(f"{output}\nA save state from an earlier version no longer loads and runs, so players would lose "
+                 "theirs.\nOne of these has changed: the built-in BIOS, a section of the state, the order of the "
+                 "sections, or the folder for states.")
 
 
 def make(program, folder):
     executable = build_program([KEPT / "program.c"], folder / "build").executable()
     (KEPT / "program.exe").write_bytes(executable)
-    said, ended = play(program, folder, SAVED_ROUND + 1, STATE_SCRIPT=f"{SAVED_FRAME}:save:0")
-    print(said)
-    assert ended == [(1 + i, ALL_WELL) for i in range(SAVED_ROUND + 1)]
+    output, results = play(program, folder, SAVED_ROUND + 1, STATE_SCRIPT=f"{SAVED_FRAME}:save:0")
+    print(output)
+    assert results == [(1 + i, ALL_WELL) for i in range(SAVED_ROUND + 1)]
     shutil.rmtree(KEPT / "states", ignore_errors=True)
     (state,) = (folder / "states").rglob("*.pst")
     target = KEPT / state.relative_to(folder)
