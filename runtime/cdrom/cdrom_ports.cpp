@@ -93,7 +93,7 @@ void drop_second_response() {
 
 void run_command(uint8_t command) {
     trace('C', 0, command);
-    event_ring_record_aux(EVENT_ENQ, 17, command);
+    event_ring_record_aux(EVENT_ENQ, EVENT_COMMAND, command);
     if (drive.pending) {
         drop_second_response();
     }
@@ -288,7 +288,7 @@ void respond(Interrupt type, std::initializer_list<uint8_t> bytes) {
     drive.irq_raised = 0;
     ++drive.irq_seq;
     drive.irq_deadline = now() + RESPONSE_CYCLES;
-    event_ring_record_aux(EVENT_DEQ, 19, type);
+    event_ring_record_aux(EVENT_DEQ, EVENT_RESPONSE, type);
     trace('I', 0, type);
     if (!(type & drive.irq_enable)) {
         trace('f', 0, type);

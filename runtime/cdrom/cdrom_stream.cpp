@@ -254,7 +254,7 @@ void start_read_stream(Command command) {
     ++counters.stream_starts;
     drive.reading = 1;
     drive.status |= STATUS_READING | STATUS_MOTOR;
-    event_ring_record_aux(EVENT_ENQ, 18, uint32_t(delay));
+    event_ring_record_aux(EVENT_ENQ, EVENT_STREAM_START, uint32_t(delay));
     log_stream_start(delay);
 }
 

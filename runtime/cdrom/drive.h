@@ -32,6 +32,9 @@ enum Status : uint8_t {
     STATUS_ACTIVITY = STATUS_READING | STATUS_SEEKING | STATUS_PLAYING
 };
 
+// What the drive's entries in the event ring (debug/hooks.h) are about.
+enum EventDetail { EVENT_COMMAND = 17, EVENT_STREAM_START, EVENT_RESPONSE };
+
 constexpr uint8_t REQUEST_DATA = 0x80;  // in the request register: the guest wants data
 
 enum Mode : uint8_t {
