@@ -516,7 +516,7 @@ int ls_get_diverge_json(char* text, int size) {
     return write_report(s_block.report, "block", counts, text, size);
 }
 
-// ---- Native overlay calls ----
+// ---- Calls of overlay libraries ----
 
 int ls_shadow_record_begin() {
     if (s_native.state != s_native.NONE || g_ls_mode != LS_OFF || s_call.armed || s_block.armed) {

@@ -1,11 +1,10 @@
 // The geometry coprocessor: the 64 registers in `CPUState` and the 22 commands that transform,
-// light and sort the game's vertices. Generated code, the interpreter and native overlays call it
-// on the emulation thread.
+// light and sort the game's vertices. Compiled and interpreted code call it on the emulation
+// thread.
 //
-// The register words are canonical at all times: each holds what MFC2 or CFC2 returns. Generated
-// code may therefore access the registers that fill their word (data 0, 2, 4, 6, 20 to 27;
-// control all but 4, 12, 20, 26, 27, 29, 30, 31) directly, and calls the functions below for the
-// others.
+// The register words are canonical at all times: each holds what MFC2 or CFC2 returns. Compiled
+// code may therefore access the registers that fill their word (data 0, 2, 4, 6, 20 to 27; control
+// all but 4, 12, 20, 26, 27, 29, 30, 31) directly, and calls the functions below for the others.
 #pragma once
 
 #include <stdint.h>
