@@ -16,6 +16,9 @@ enum {
     GPR_A2,
     GPR_A3,
     GPR_T0 = 8,
+    GPR_T1,
+    GPR_S0 = 16,  // s0 to s7 are preserved by calls
+    GPR_S7 = 23,
     GPR_T9 = 25,
     GPR_K0 = 26,
     GPR_K1 = 27,

@@ -18,7 +18,7 @@ OpenBiosReadJobs g_psx_openbios_read_jobs;
 
 namespace {
 
-enum { S0 = 16, S1, S2, S3, S4, S5, S6, S7, T1 = 9 };
+enum { S0 = GPR_S0, S1, S2, S3, S4, S5, S6, S7 };
 
 constexpr uint32_t ROUTINE = 0x1FC03A78;
 constexpr uint32_t TRIES = 99999;
@@ -29,33 +29,40 @@ constexpr uint32_t ERROR_EVENT = 0x4BD4;
 constexpr uint32_t END_EVENT = 0x4BD8;
 constexpr uint32_t COMPLETE_EVENT = 0x4BE0;
 
-void call_kernel(CPUState* cpu, uint32_t vector, uint32_t number, uint32_t resume) {
-    cpu->gpr[T1] = number;
+// A kernel function: the vector for calling it, and its number.
+struct KernelFunction {
+    uint32_t vector, number;
+};
+constexpr KernelFunction START_SEEK = {0xA0, 0x78}, START_READ = {0xA0, 0x7E};
+constexpr KernelFunction TEST_EVENT = {0xB0, 0x0B}, REPORT_DISC_ERROR = {0xA0, 0xA1};
+
+void call_kernel(CPUState* cpu, KernelFunction function, uint32_t resume) {
+    cpu->gpr[GPR_T1] = function.number;
     cpu->gpr[GPR_RA] = resume;
-    cpu->pc = vector;
+    cpu->pc = function.vector;
 }
 
 void seek(CPUState* cpu) {
     cpu->gpr[GPR_A0] = cpu->gpr[GPR_SP] + 16;
-    call_kernel(cpu, 0xA0, 0x78, 0xBFC03B78);
+    call_kernel(cpu, START_SEEK, 0xBFC03B78);
 }
 
 void read(CPUState* cpu) {
     cpu->gpr[GPR_A0] = cpu->gpr[S0];
     cpu->gpr[GPR_A1] = cpu->read32(cpu->gpr[GPR_SP] + 72);
     cpu->gpr[GPR_A2] = 0x80;  // double speed
-    call_kernel(cpu, 0xA0, 0x7E, 0xBFC03BC4);
+    call_kernel(cpu, START_READ, 0xBFC03BC4);
 }
 
 void test(CPUState* cpu, uint32_t event, uint32_t resume) {
     cpu->gpr[GPR_A0] = cpu->read32(event);
-    call_kernel(cpu, 0xB0, 0x0B, resume);
+    call_kernel(cpu, TEST_EVENT, resume);
 }
 
 void report(CPUState* cpu, uint32_t code, uint32_t resume) {
     cpu->gpr[GPR_A0] = 'D';
     cpu->gpr[GPR_A1] = code;
-    call_kernel(cpu, 0xA0, 0xA1, resume);
+    call_kernel(cpu, REPORT_DISC_ERROR, resume);
 }
 
 uint32_t bcd(uint32_t value) {
@@ -133,6 +140,8 @@ void wait(CPUState* cpu, uint32_t resume) {
 
 void OpenBIOS_func_1FC03A78(CPUState* cpu) {
     psx_cpu_charge(32);
+    // The routine's start, or one of the addresses to which its kernel calls return and its loops
+    // jump.
     const uint32_t state = psx_physical(cpu->pc);
     const uint32_t v0 = cpu->gpr[GPR_V0];
     switch (state) {

@@ -25,9 +25,9 @@ uint32_t segment(uint32_t address) {
 
 const char* segment_name(uint32_t address) {
     switch (segment(address)) {
-        case 0x80000000u:
+        case PSX_KSEG0:
             return "KSEG0";
-        case 0xA0000000u:
+        case PSX_KSEG1:
             return "KSEG1";
         default:
             return "KUSEG";
@@ -36,7 +36,7 @@ const char* segment_name(uint32_t address) {
 
 bool in_main_ram(uint32_t address) {
     uint32_t s = segment(address);
-    return (s == 0 || s == 0x80000000u || s == 0xA0000000u) && psx_physical(address) < EXE_MAX_RAM;
+    return (s == 0 || s == PSX_KSEG0 || s == PSX_KSEG1) && psx_physical(address) < EXE_MAX_RAM;
 }
 
 uint32_t round_up_to_page(uint32_t size) {

@@ -75,7 +75,7 @@ Site s_sites[] = {{"reentry_interp_8001A954", 0x0001A954, true},
 
 CallReturn::CallReturnRegisters registers_of(const CPUState* cpu, uint32_t pc) {
     const uint32_t* r = cpu->gpr;
-    return {pc, r[GPR_RA], r[GPR_SP], r[16], r[19], r[GPR_V0]};
+    return {pc, r[GPR_RA], r[GPR_SP], r[GPR_S0], r[GPR_S0 + 3], r[GPR_V0]};
 }
 
 uint32_t exceptions_taken() {

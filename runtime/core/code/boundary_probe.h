@@ -29,10 +29,10 @@ enum {
     CALL_COMPILED_BROKEN = 4,
     CALL_COMPILED = 5,
     CALL_OVERRIDE = 6,
-    CALL_NATIVE_BAIL = 7,
-    CALL_NATIVE_LEFT_PC = 8,
-    CALL_NATIVE_BROKEN = 9,
-    CALL_NATIVE = 10,
+    CALL_LIBRARY_BAIL = 7,
+    CALL_LIBRARY_LEFT_PC = 8,
+    CALL_LIBRARY_BROKEN = 9,
+    CALL_LIBRARY = 10,
     CALL_FOLLOWED = 14,
     CALL_REDISPATCHED = 0x100  // added when the return needed another dispatch
 };

@@ -35,7 +35,7 @@ uint8_t g_code_page_interest[CODE_PAGE_COUNT];
 uint32_t g_code_changes = 1;
 uint32_t g_dirty_ram_code_gen = 1;
 uint32_t g_text_code_gen = 1;
-uint32_t g_text_image_lo = 0x10000;
+uint32_t g_text_image_lo = PSX_KERNEL_RAM_END;
 uint32_t g_overlay_region_floor = 0x98000;
 
 namespace {
@@ -73,7 +73,7 @@ struct TextGuard {
 };
 TextGuard s_text;
 
-std::vector<uint32_t> s_interpreted[INTERPRETED_FOR];  // sorted
+std::vector<uint32_t> s_interpreted[INTERPRETED_FOR_COUNT];  // sorted
 
 // Until the first boot, no code in RAM has been compared, and the overlay loader is only used by
 // its worker thread (codegen/overlay_worker.h).

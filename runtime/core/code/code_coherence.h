@@ -92,7 +92,7 @@ enum {
     INTERPRETED_FOR_CLAMPS,
     INTERPRETED_FOR_OPTIONS,
     INTERPRETED_FOR_CLIPS,
-    INTERPRETED_FOR
+    INTERPRETED_FOR_COUNT
 };
 void dirty_ram_text_interpret_at(int source, const uint32_t* addresses, uint32_t count);
 int dirty_ram_is_interpreted_at(uint32_t phys, uint32_t length);  // true if one is in the range

@@ -52,6 +52,7 @@ struct Shard {
     uint64_t cycles, replays;
 };
 
+// What makes a recording unusable.
 enum Poison { POISON_MMIO, POISON_DMA, POISON_THREAD, POISON_BUDGET, POISON_STALE, POISONS };
 
 struct Recording {
@@ -140,10 +141,10 @@ void note_access(uint32_t address, uint32_t width, uint8_t flag) {
     uint32_t index;
     if (psx_is_ram(address)) {
         index = address & g_psx_ram_mask;
-    } else if (phys - 0x1F800000 < PSX_SCRATCHPAD_BYTES) {
-        index = SCRATCHPAD_INDEX + (phys - 0x1F800000);
+    } else if (psx_is_scratchpad(address)) {
+        index = SCRATCHPAD_INDEX + (phys - PSX_SCRATCHPAD_BASE);
     } else {
-        if (phys < 0x1FC00000) {
+        if (phys < PSX_BIOS_ROM_BASE) {
             poison(POISON_MMIO);
         }
         return;
@@ -267,7 +268,7 @@ void write_outputs(const Shard& shard) {
     for (const Bytes::Range& range : shard.outputs.ranges) {
         for (uint32_t index = range.start; index < range.start + range.length; index++) {
             const bool in_ram = index < SCRATCHPAD_INDEX;
-            psx_write_byte((in_ram ? 0x80000000u : 0x1F800000u - SCRATCHPAD_INDEX) + index,
+            psx_write_byte((in_ram ? PSX_KSEG0 : PSX_SCRATCHPAD_BASE - SCRATCHPAD_INDEX) + index,
                            *value++);
         }
         if (range.start < SCRATCHPAD_INDEX) {

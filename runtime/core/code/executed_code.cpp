@@ -21,10 +21,10 @@ void executed_code_note_dispatch(uint32_t pc) {
         case 0:
             g_dirty_ram_dispatch_seg_bitmap[0][index] |= bit;
             break;
-        case 4:
+        case PSX_KSEG0 >> 29:
             g_dirty_ram_dispatch_seg_bitmap[1][index] |= bit;
             break;
-        case 5:
+        case PSX_KSEG1 >> 29:
             g_dirty_ram_dispatch_seg_bitmap[2][index] |= bit;
             break;
     }

@@ -57,7 +57,7 @@ bool is_armed(uint32_t pc) {
 void trace_entry(const CPUState* cpu, uint32_t pc) {
     const uint32_t* r = cpu->gpr;
     s.ring.add({parity_host_frame(), pc, r[GPR_RA], r[GPR_A0], r[GPR_A1], r[GPR_A2], r[GPR_A3],
-                r[19], r[GPR_SP]});
+                r[GPR_S0 + 3], r[GPR_SP]});
 }
 
 void note_stack_domain(const CPUState* cpu, uint32_t pc, uint32_t sp) {

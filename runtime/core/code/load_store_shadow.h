@@ -29,8 +29,8 @@ void ls_write_hook(uint32_t address, uint32_t width, uint32_t value);
 void ls_shadow_record_unreplayable(uint32_t address, uint32_t value);
 void ls_note_exception_entry(void);
 
-// Translated code only calls this, at the start of each block, if it was translated for such
-// checks.
+// Translated code only calls this, at the start of each block, if it was translated with the option
+// `leaders`.
 void ls_at_leader(uint32_t block_pc, CPUState* cpu);
 
 // ---- Compiled calls ----

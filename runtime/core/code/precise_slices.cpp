@@ -74,7 +74,7 @@ uint32_t take_interrupt(CPUState* cpu, uint32_t pc) {
 
     const int site = g_cosim_dirty_pump_site;
     dirty_ram_ld_delay_flush(cpu);
-    g_cosim_dirty_pump_site = PUMP_SLICE;
+    g_cosim_dirty_pump_site = CHECK_IN_SLICE;
     cpu->pc = g_dirty_safe_resume_pc = pc;
     psx_check_interrupts(cpu);
     g_dirty_safe_resume_pc = 0;

@@ -83,7 +83,7 @@ void gte_write_data(CPUState* cpu, uint32_t index, uint32_t value) {
             break;
         case IRGB:
             for (int n = 0; n < 3; n++) {
-                data[9 + n] = (value >> (5 * n) & 0x1F) << 7;
+                data[IR1 + n] = (value >> (5 * n) & 0x1F) << 7;
             }
             data[IRGB] = data[ORGB] = value & 0x7FFF;
             break;
@@ -94,9 +94,9 @@ void gte_write_data(CPUState* cpu, uint32_t index, uint32_t value) {
         case ORGB:
         case LZCR:  // read only
             break;
-        case 9:
-        case 10:
-        case 11:
+        case IR1:
+        case IR2:
+        case IR3:
             data[index] = data_word(index, value);
             data[IRGB] = data[ORGB] = gte_packed_colour(data);
             break;

@@ -392,5 +392,5 @@ void gte_watched_product(const PgxpMvmva* product) {
 }
 
 void gte_watched_command_end(CPUState*, uint32_t command) {
-    pgxp_gte_op_end(command & 0x3F);
+    pgxp_gte_op_end(opcode_of(command));
 }

@@ -18,7 +18,7 @@ static void exchange(GuestNesting& nesting) {
     std::swap(g_exec_phase, nesting.exec_phase);
     std::swap(g_mixed_depth, nesting.mixed_depth);
     std::swap(g_precise_mode, nesting.precise_mode);
-    std::swap(g_cosim_dirty_pump_site, nesting.pump_site);
+    std::swap(g_cosim_dirty_pump_site, nesting.check_site);
     std::swap(g_dirty_safe_resume_pc, nesting.safe_resume_pc);
     std::swap(g_func_override_nesting, nesting.overrides);
 }

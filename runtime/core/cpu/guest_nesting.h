@@ -18,7 +18,7 @@ struct GuestNesting {
     int exec_phase = 0;
     int mixed_depth = 0;
     int precise_mode = 0;
-    int pump_site = 0;
+    int check_site = 0;
     uint32_t safe_resume_pc = 0;
     FuncOverrideNesting overrides = {};
 };

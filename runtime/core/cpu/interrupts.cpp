@@ -26,6 +26,7 @@ constexpr uint32_t CAUSE_IP2 = 1u << 10;
 constexpr uint32_t CARD_QUIET_FRAMES = 10;
 constexpr uint32_t SPU_IRQ_ENABLE = 1u << 6;
 constexpr uint32_t HANDLER_CYCLES = 0x8000;
+constexpr int VBLANK_EVENT = 16;  // in the event ring
 
 struct Controller {
     uint32_t* cause;
@@ -63,8 +64,8 @@ uint32_t handler_hold_cycles() {
 
 void raise_vblank() {
     const uint32_t now = uint32_t(psx_cycle_count);
-    event_ring_record_aux(EVENT_DEQ, 16, now);
-    event_ring_record_aux(EVENT_ENQ, 16, now + g_psx_vblank_cycles);
+    event_ring_record_aux(EVENT_DEQ, VBLANK_EVENT, now);
+    event_ring_record_aux(EVENT_ENQ, VBLANK_EVENT, now + g_psx_vblank_cycles);
     psx_irq_raise(IRQ_VBLANK, 0);
     g_vblank_raise_count++;
     event_ring_record(EVENT_ISTAT_RAISE, IRQ_VBLANK);

@@ -12,13 +12,13 @@ const PgxpStoreRing* pgxp_store_ring() {
     return pgxp_memory ? &stores : nullptr;
 }
 
-void pgxp_keep_store_record(uint32_t opcode, uint32_t reg, uint32_t address, uint32_t value,
+void pgxp_keep_store_record(Operation operation, uint32_t reg, uint32_t address, uint32_t value,
                             const PgxpValue& from, const PgxpValue& slot) {
     stores.add({.frame = uint32_t(s_frame_count),
                 .pc = g_debug_last_store_pc,
                 .address = address,
                 .value = value,
-                .opcode = uint8_t(opcode),
+                .opcode = primary_opcode(operation),
                 .reg = uint8_t(reg),
                 .source_live = pgxp_is_live(from),
                 .source_flags = from.flags,

@@ -173,7 +173,7 @@ void pgxp_note_nclip(int disagrees, int corrected) {
     if (slot) {
         pgxp.stats.swc2_stores++;
         *slot = from;
-        pgxp_record_store(0x3A, reg & 31, address, from.value, from, *slot);
+        pgxp_record_store(Operation::SWC2, reg & 31, address, from.value, from, *slot);
     }
 }
 
@@ -184,10 +184,10 @@ void pgxp_store_gte_reg(uint32_t address, uint32_t reg) {
     if (reg - SXY0 > SXYP - SXY0 || !pgxp_is_live(from) || pgxp_undo.is_open() ||
         g_debug_server_running) [[unlikely]] {
         store_slow(address, reg);
-    } else if ((address & 0x1FFFFC00) == 0x1F800000) {
+    } else if (psx_is_scratchpad(address)) {
         (pgxp_memory + PGXP_SCRATCHPAD)[address >> 2 & 0xFF] = from;
-    } else if ((address & 0x1FFFFFFF) < PSX_RAM_CAPACITY) {
-        const size_t index = (address & 0x1FFFFFFF & g_psx_ram_mask) >> 2;
+    } else if (psx_physical(address) < PSX_RAM_CAPACITY) {
+        const size_t index = (address & g_psx_ram_mask) >> 2;
         pgxp_tags[index] = pgxp_tag(from.value);
         pgxp_memory[index] = from;
     } else {

@@ -21,7 +21,7 @@ int store_guard_drops(uint32_t phys, uint32_t value);
 
 #define WATCHED_WORD_PHYS 0x79D44u
 
-struct D44Record {
+struct WatchedWordRecord {
     uint32_t value, previous;
     uint32_t store_pc;
     int32_t dma_depth, dma_channel;  // the channel is -1 outside a transfer
@@ -30,6 +30,6 @@ struct D44Record {
 
     void list_fields(uint64_t number, JsonObject& to) const;
 };
-extern RecordRing<D44Record, 32> g_d44_ring;
+extern RecordRing<WatchedWordRecord, 32> g_d44_ring;
 
 void watched_word_note_store(uint32_t previous, uint32_t value);

@@ -274,8 +274,8 @@ void skip(CPUState* cpu, uint32_t rounds) {
 }
 
 bool is_ram_or_scratchpad_word(uint32_t address) {
-    return address % 4 == 0 && address < 0xC0000000 &&
-           (psx_is_ram(address) || (address & 0x1FFFFC00) == 0x1F800000);
+    return address % 4 == 0 && address < PSX_KSEG2 &&
+           (psx_is_ram(address) || psx_is_scratchpad(address));
 }
 
 }  // namespace

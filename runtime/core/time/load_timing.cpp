@@ -78,7 +78,8 @@ void psx_cyc_readmem(CPUState* cpu, uint32_t phys, uint32_t width, uint32_t extr
         return;
     }
     cpu->load_latency = load_latency(phys, width, extra);
-    psx_cpu_charge(cpu->load_latency + (cpu->load_last_reg == CPU_NO_LOAD ? 2 : 0));
+    psx_cpu_charge(cpu->load_latency +
+                   (cpu->load_last_reg == CPU_NO_LOAD ? PSX_FIRST_LOAD_OVERHEAD : 0));
     cpu->load_issue_reg = uint8_t(dest);
     if (phys < PSX_RAM_CAPACITY && poll_proof_cycles() > 0 && !g_ls_replay_active) {
         psx_cpu_charge(poll_proof_cycles());
@@ -92,7 +93,8 @@ void psx_time_load(uint32_t address, uint32_t width, uint32_t cover) {
         return;
     }
     const uint32_t latency = load_latency(phys, width, 2);
-    const uint32_t due = latency - std::min(latency, cover >> 16) + (cover & 0x100 ? 2 : 0);
+    const uint32_t due =
+        latency - std::min(latency, cover >> 16) + (cover & 0x100 ? PSX_FIRST_LOAD_OVERHEAD : 0);
     const uint32_t charged = cover & 0xFF;
     if (due > charged) {
         psx_cpu_charge(due - charged);

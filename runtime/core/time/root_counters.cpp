@@ -29,6 +29,7 @@ enum : uint32_t {
 
 constexpr uint32_t OVERFLOW = 0x10000;
 constexpr uint32_t CYCLES_PER_DOT = 5;
+constexpr int FIRST_COUNTER_EVENT = 24;  // in the event ring
 
 struct Counter {
     uint16_t count;
@@ -72,7 +73,7 @@ void interrupt_event(int index) {
     if (!(counter.mode & MODE_IRQ_REPEAT)) {
         counter.mode &= ~(MODE_IRQ_AT_TARGET | MODE_IRQ_AT_OVERFLOW);
     }
-    event_ring_record_aux(EVENT_DEQ, 24 + index, counter.count);
+    event_ring_record_aux(EVENT_DEQ, FIRST_COUNTER_EVENT + index, counter.count);
 }
 
 void count_ticks(int index, uint32_t ticks) {
@@ -147,7 +148,7 @@ void timers_write(uint32_t address, uint32_t value) {
                        .mode = (value & MODE_WRITABLE) | MODE_NO_IRQ_REQUEST,
                        .toggle = 0,
                        .prescale = 0};
-            event_ring_record_aux(EVENT_ENQ, 24 + index, counter.target);
+            event_ring_record_aux(EVENT_ENQ, FIRST_COUNTER_EVENT + index, counter.target);
             break;
         case 8:
             counter.target = uint16_t(value);
