@@ -90,7 +90,7 @@ TEST_F(InterpreterSites, WidenConstants) {
     EXPECT_EQ(result(right), 373);
     EXPECT_EQ(result(left), -61);
     EXPECT_EQ(result(immediate(ORI, 0, T2, 320)), 373);
-    EXPECT_EQ(result(addiu(T2, 0, 300)), 300) << "another program stands there";
+    EXPECT_EQ(result(addiu(T2, 0, 300)), 300) << "RAM contains another program";
     margin = 0;
     EXPECT_EQ(result(right), 320);
     margin = 80;

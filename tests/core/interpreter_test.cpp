@@ -4,6 +4,7 @@
 
 #include "console_fixture.h"
 #include "core/code/precise_slices.h"
+#include "core/cpu/exceptions.h"
 #include "mips_words.h"
 
 namespace {
@@ -111,12 +112,12 @@ TEST_F(Interpreter, RejectsInvalidCodeWithoutSideEffects) {
 }
 
 TEST_F(Interpreter, AMisalignedJumpIsAnAddressErrorOfTheJump) {
-    for (uint32_t vectors_in_rom : {0u, 0x00400000u}) {
+    for (uint32_t vectors_in_rom : {0u, uint32_t(SR_BEV)}) {
         cpu.cop0[COP0_SR] = vectors_in_rom | 0x5;
         cpu.gpr[T0] = GAME + 0x102;
         run(GAME, {jr(T0), addiu(T1, 0, 1)}, 1);
-        EXPECT_EQ(cpu.pc, vectors_in_rom ? 0xBFC00180 : 0x80000080);
-        EXPECT_EQ(cpu.cop0[8], GAME + 0x102);
+        EXPECT_EQ(cpu.pc, vectors_in_rom ? PSX_EXCEPTION_VECTOR_IN_ROM : PSX_EXCEPTION_VECTOR);
+        EXPECT_EQ(cpu.cop0[COP0_BADVADDR], GAME + 0x102);
         EXPECT_EQ(cpu.cop0[COP0_EPC], GAME);
         EXPECT_EQ(cpu.cop0[COP0_CAUSE] & 0x8000007C, 4u << 2);
         EXPECT_EQ(cpu.cop0[COP0_SR] & 0x3F, 0x14u);

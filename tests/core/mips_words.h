@@ -15,6 +15,12 @@ constexpr uint32_t jump(uint32_t opcode, uint32_t target) {
 }
 
 constexpr uint32_t NOP = 0;
+constexpr uint32_t j(uint32_t target) {
+    return jump(2, target);
+}
+constexpr uint32_t jal(uint32_t target) {
+    return jump(3, target);
+}
 constexpr uint32_t addiu(uint32_t rt, uint32_t rs, uint32_t value) {
     return immediate(9, rs, rt, value);
 }
