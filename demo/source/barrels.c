@@ -204,7 +204,7 @@ static void draw_far_barrel(const Place* place, int depth) {
     const Vertex middle = {.x = place->x, .y = place->y, .z = place->z};
     gte_load_0(&middle);
     gte_project();
-    const uint32_t screen = GTE_GET(14);
+    const uint32_t screen = GTE_GET(GTE_SXY2);
     const int half_width = RADIUS * SCREEN_DISTANCE / depth;
     const int half_height = HALF_HEIGHT * SCREEN_DISTANCE / depth;
     const int left = (int16_t)screen - half_width, right = left + 2 * half_width + 1;

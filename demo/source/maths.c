@@ -87,11 +87,11 @@ void transpose(Matrix* matrix) {
 void multiply(Matrix* result, const Matrix* a, const Matrix* b) {
     gte_set_rotation(a);
     for (int column = 0; column < 3; column++) {
-        GTE_SET(0, (uint16_t)b->m[0][column] | (uint32_t)b->m[1][column] << 16);
-        GTE_SET(1, b->m[2][column]);
+        GTE_SET(GTE_VXY0, (uint16_t)b->m[0][column] | (uint32_t)b->m[1][column] << 16);
+        GTE_SET(GTE_VZ0, b->m[2][column]);
         gte_turn();
-        result->m[0][column] = GTE_GET(9);
-        result->m[1][column] = GTE_GET(10);
-        result->m[2][column] = GTE_GET(11);
+        result->m[0][column] = GTE_GET(GTE_IR1);
+        result->m[1][column] = GTE_GET(GTE_IR2);
+        result->m[2][column] = GTE_GET(GTE_IR3);
     }
 }

@@ -43,7 +43,7 @@ HOT void set_surface(const Texture* texture, int depth) {
 HOT static void look_behind(Corner* corner) {
     gte_load_0(corner);
     gte_project();
-    const int x = GTE_GET(25), y = GTE_GET(26), z = GTE_GET(27);
+    const int x = GTE_GET(GTE_MAC1), y = GTE_GET(GTE_MAC2), z = GTE_GET(GTE_MAC3);
     const int half_width = half_width_seen(z);
     const int half_height = (z * 16 - z) >> FAST->rows_shift;
     corner->out = OUT_BEHIND | (x < -half_width ? OUT_LEFT : 0) | (x > half_width ? OUT_RIGHT : 0) |
@@ -68,12 +68,12 @@ HOT void project_corners(Corner* corners, int count) {
         gte_load_1(&corners[1]);
         gte_load_2(&corners[2]);
         gte_project_3();
-        GTE_STORE(12, corners[0].screen);
-        GTE_STORE(13, corners[1].screen);
-        GTE_STORE(14, corners[2].screen);
-        GTE_STORE(17, corners[0].depth_word);
-        GTE_STORE(18, corners[1].depth_word);
-        GTE_STORE(19, corners[2].depth_word);
+        GTE_STORE(GTE_SXY0, corners[0].screen);
+        GTE_STORE(GTE_SXY1, corners[1].screen);
+        GTE_STORE(GTE_SXY2, corners[2].screen);
+        GTE_STORE(GTE_SZ1, corners[0].depth_word);
+        GTE_STORE(GTE_SZ2, corners[1].depth_word);
+        GTE_STORE(GTE_SZ3, corners[2].depth_word);
         judge(&corners[0]);
         judge(&corners[1]);
         judge(&corners[2]);
@@ -81,8 +81,8 @@ HOT void project_corners(Corner* corners, int count) {
     for (; corners < end; corners++) {
         gte_load_0(corners);
         gte_project();
-        GTE_STORE(14, corners->screen);
-        GTE_STORE(19, corners->depth_word);
+        GTE_STORE(GTE_SXY2, corners->screen);
+        GTE_STORE(GTE_SZ3, corners->depth_word);
         judge(corners);
     }
 }
@@ -102,9 +102,9 @@ static inline void halfway(Corner* middle, const Corner* a, const Corner* b) {
 }
 
 static inline int turned_away(const Corner* corners) {
-    GTE_SET(12, corners[0].screen);
-    GTE_SET(13, corners[1].screen);
-    GTE_SET(14, corners[2].screen);
+    GTE_SET(GTE_SXY0, corners[0].screen);
+    GTE_SET(GTE_SXY1, corners[1].screen);
+    GTE_SET(GTE_SXY2, corners[2].screen);
     return gte_area() <= 0;
 }
 
