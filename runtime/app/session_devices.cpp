@@ -33,6 +33,7 @@
 #include "guest/dispatch_state.h"
 #include "guest/exe_parser.h"
 #include "input/card_files.h"
+#include "input/console_pads.h"
 #include "input/gamepad_ports.h"
 #include "input/pad_buttons.h"
 #include "input/pad_protocol.h"
@@ -77,7 +78,8 @@ void connect_pads(const LaunchState& launch) {
         const int mode = effective_player_mode_for_sio(g_players[port], port);
         const bool any_device = port == 0 && dev_any_input_enabled();
         sio_set_pad_connected(port, g_players[port].kind != INPUT_NONE || any_device);
-        sio_set_pad_analog(port, mode == PAD_MODE_ANALOG, 0x80, 0x80, 0x80, 0x80);
+        sio_set_pad_analog(port, mode == PAD_MODE_ANALOG, STICK_CENTRE, STICK_CENTRE, STICK_CENTRE,
+                           STICK_CENTRE);
         sio_set_pad_config_capable(port, mode != PAD_MODE_DIGITAL);
     }
 }

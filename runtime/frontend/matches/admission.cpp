@@ -16,6 +16,7 @@
 #include "frontend/host_services.h"
 #include "frontend/matches/presentation.h"
 #include "frontend/matches/session_control.h"
+#include "input/console_pads.h"
 #include "input/gamepad_ports.h"
 #include "input/host_input.h"
 #include "input/pad_sampling.h"
@@ -55,7 +56,10 @@ bool end_match(const char* reason) {
 // ---- The local player's pad ----
 
 PsxNetPad neutral_pad() {
-    return {0xFFFF, {0x80, 0x80, 0x80, 0x80}, PSX_NET_PAD_ANALOG, 1};
+    return {.buttons = NOTHING_PRESSED,
+            .sticks = {STICK_CENTRE, STICK_CENTRE, STICK_CENTRE, STICK_CENTRE},
+            .type = PSX_NET_PAD_ANALOG,
+            .valid = 1};
 }
 
 PsxNetPad capture_local_pad(int* port) {
@@ -77,12 +81,15 @@ PsxNetPad capture_local_pad(int* port) {
 
 void stage_local_pad(int pad_override) {
     const bool mods = TessaruneV4::mod_runtime_netplay_input_active();
-    const bool headless = g_host_output.headless;
     int port = 0;
-    PsxNetPad pad = pad_override < 0 && !headless ? capture_local_pad(&port)
-                    : pad_override < 0 && headless && !mods
-                        ? neutral_pad()
-                        : pad_of_buttons(pad_override < 0 ? 0xFFFF : uint16_t(pad_override));
+    PsxNetPad pad;
+    if (pad_override >= 0) {
+        pad = pad_of_buttons(uint16_t(pad_override));
+    } else if (!g_host_output.headless) {
+        pad = capture_local_pad(&port);
+    } else {
+        pad = mods ? pad_of_buttons(NOTHING_PRESSED) : neutral_pad();
+    }
     const int seat = psx_netplay_local_slot();
     if (mods && !psx_netplay_is_spectator() && (seat == 0 || seat == 1)) {
         transform_match_pad(port, &pad);
