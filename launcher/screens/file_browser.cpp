@@ -116,7 +116,7 @@ void draw_entries(float height) {
             }
         }
         if (entries.empty() && g_picker.error.empty()) {
-            text(g_th->text_dim, "Nothing to choose in this folder.");
+            text(g_th->text_dim, "No matching files or folders here.");
         }
     }
     ImGui::EndChild();

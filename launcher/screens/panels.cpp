@@ -121,6 +121,13 @@ void panel_input_draw(LauncherModel& m) {
 void panel_hotkeys_draw(LauncherModel& m) {
     constexpr float KEY_WIDTH = 130, COLUMN_WIDTH = 280;
     card("hotkeys", [&] {
+        if (m.capture_hotkey) {  // next to the caption, so that nothing moves under the mouse
+            constexpr char HINT[] = "Press a key (Esc cancels, Backspace unbinds)";
+            const ImVec2 start = ImGui::GetCursorPos();
+            align_right(text_width(HINT));
+            text(g_th->warn, HINT);
+            ImGui::SetCursorPos(start);
+        }
         eyebrow_tracked("HOTKEYS");
         const uint32_t mask = shown_hotkeys(m);
         float names = 0;
@@ -153,16 +160,13 @@ void panel_hotkeys_draw(LauncherModel& m) {
                                others.empty() ? g_th->text : g_th->warn)) {
                     launcher_model_begin_hk_capture(m, i);
                 }
-                tooltip(!others.empty() ? key + "\nAlso bound to: " + others
-                        : shown == key  ? ""
-                                        : key);
+                tooltip(capturing || (others.empty() && shown == key) ? ""
+                        : others.empty()                              ? key
+                                         : key + "\nAlso bound to: " + others);
                 ImGui::PopID();
             }
             ImGui::EndTable();
         }
         ImGui::PopStyleVar();
-        if (m.capture_hotkey) {
-            text(g_th->warn, "Press a key (Esc cancels, Backspace unbinds)");
-        }
     });
 }

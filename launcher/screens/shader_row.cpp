@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "launcher/config_ini.h"
+#include "launcher/screens/mod_files.h"
 #include "launcher/screens/pick_requests.h"
 #include "launcher/screens/pictures.h"
 #include "launcher/screens/setting_rows.h"
@@ -117,9 +118,12 @@ void draw_shader_row(LauncherModel& m) {
     }
     ImGui::SameLine(0, g_th->space_sm);
     if (button("Folder", {FOLDER, SETTING_HEIGHT})) {
-        std::error_code error;
-        fs::create_directories(folder, error);
-        SDL_OpenURL(("file://" + fs::absolute(folder, error).string()).c_str());
+        std::error_code code;
+        std::string url, error;
+        fs::create_directories(folder, code);
+        if (launcher_directory_url(folder, url, error)) {
+            SDL_OpenURL(url.c_str());
+        }
     }
     tooltip("Open assets/shaders to add presets.");
     ImGui::SameLine(0, g_th->space_sm);
