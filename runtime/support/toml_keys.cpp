@@ -196,6 +196,16 @@ bool is(const void* value, bool (toml::value::*kind)() const noexcept) {
     return value && (as_value(value)->*kind)();
 }
 
+void change_table(toml::value& table, const toml::value& changes) {
+    for (const auto& [key, value] : changes.as_table()) {
+        if (value.is_table() && table.contains(key) && table.at(key).is_table()) {
+            change_table(table.at(key), value);
+        } else {
+            table.as_table()[key] = value;
+        }
+    }
+}
+
 void expect_table(const toml::value& value, const char* key) {
     if (!value.is_table()) {
         refuse(value.location(), key, "must be a table");
@@ -539,6 +549,11 @@ void TomlFile::parse(const std::string& text, const std::string& name) {
 
 TomlTable TomlFile::root() const {
     return TomlTable(&document_->root, document_.get());
+}
+
+void TomlFile::change_to(const TomlFile& changes) {
+    change_table(document_->root, changes.document_->root);
+    document_->requested.clear();
 }
 
 std::string toml_quoted(std::string_view text) {

@@ -133,6 +133,10 @@ class TomlFile {
 
     TomlTable root() const;
 
+    // Replaces values with those that another file has for the same keys, also within tables.
+    // Messages still refer to the file that a value comes from. Invalidates all TomlTables.
+    void change_to(const TomlFile& changes);
+
   private:
     void parse(const std::string& text, const std::string& name);
 

@@ -5,7 +5,7 @@ import json
 import os
 
 from .code_space import PHYSICAL, CodeSpace, Segment
-from .config_file import address, mistakes_in, read_toml
+from .config_file import address, mistakes_in, read_config
 from .discovery import Discovery, TranslationError
 from .guesses import follow_everything
 from .screen_sites import ScreenSites
@@ -51,8 +51,8 @@ class GameConfig:
 
     def __init__(self, path, project_root):
         self.path = path
-        self.document, text = read_toml(path)
-        with mistakes_in(path, text):
+        self.document, texts = read_config(path)
+        with mistakes_in(texts):
             self._read(self.document, project_root)
 
     def _read(self, document, project_root):
@@ -97,7 +97,7 @@ class GameConfig:
             return self.named_functions
         with open(self.seeds, encoding="utf-8-sig", errors="replace") as file:
             text = file.read()
-        with mistakes_in(self.seeds, text):
+        with mistakes_in({self.seeds: text}):
             return self.named_functions + [
                 address(line.split()[0]) for line in text.splitlines() if line.split("#")[0].strip()]
 

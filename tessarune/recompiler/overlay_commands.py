@@ -6,7 +6,6 @@ because they are already compiled."""
 import argparse
 import os
 import platform
-import tomllib
 import zlib
 from concurrent.futures import ThreadPoolExecutor
 from time import monotonic
@@ -14,6 +13,8 @@ from time import monotonic
 from .captures import CaptureError, find_functions, read_captures, segments_of
 from .code_space import PHYSICAL
 from .compiler import CompileError, Compiler, worker_count
+from .config_file import read_config
+from .discovery import TranslationError
 from .endings import lead_group
 from .game_image import Patches
 from .library_folder import LibraryFolder, folder_name, pages_of
@@ -43,16 +44,10 @@ def parse(arguments):
     return parser.parse_args(arguments)
 
 
-def game_document(path):
-    if not path or not os.path.isfile(path):
-        return {}
-    with open(path, "rb") as file:
-        return tomllib.load(file)
-
-
 class Run:
     def __init__(self, options):
-        document = game_document(options.game_toml)
+        path = options.game_toml
+        document = read_config(path)[0] if path and os.path.isfile(path) else {}
         game = document.get("game") or document.get("program") or {}
         self.patches = Patches(document.get("recompiler", {}).get("patch", []))
         self.sites = ScreenSites(document)
@@ -149,7 +144,7 @@ def main(arguments):
         finally:
             run.workers.shutdown(cancel_futures=True)
             run.folder.close()
-    except (CompileError, OSError) as problem:
+    except (CompileError, TranslationError, OSError) as problem:
         print(f"failed: {problem}")
         return 1
     print(f"PSX_SHARD_RESULT ok={run.made} failed={run.failed} skipped={run.skipped}")
