@@ -137,6 +137,9 @@ class TomlFile {
     // Messages still refer to the file that a value comes from. Invalidates all TomlTables.
     void change_to(const TomlFile& changes);
 
+    // Returns "FILE, line N" for the value that was read last, for errors without a location.
+    std::string last_location() const;
+
   private:
     void parse(const std::string& text, const std::string& name);
 
