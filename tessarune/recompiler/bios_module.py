@@ -11,7 +11,7 @@ from .bios_image import find_description, plain_description
 from .c_files import GENERATED_NOTE, OutputFolder
 from .compiler import CompileError, Compiler
 from .discovery import TranslationError
-from .endings import lead_group
+from .endings import become_group_leader
 from .translate import translate_bios
 
 COMPILER_SECONDS = 1800
@@ -87,7 +87,7 @@ def build(options, work):
 
 
 def main(arguments):
-    lead_group()
+    become_group_leader()
     options = parse(arguments)
     folder = os.path.dirname(os.path.abspath(options.out))
     os.makedirs(folder, exist_ok=True)

@@ -2,7 +2,7 @@
 guest address to one of them."""
 
 from .c_files import GENERATED_NOTE
-from .emitter import Dialect, emit_function, hexa
+from .emitter import Dialect, emit_function, hex_literal
 
 UNIT_HEAD = f'{GENERATED_NOTE}#define PSX_UNIT_SLICES 1\n#include "guest/generated_unit.h"\n\n'
 
@@ -23,7 +23,7 @@ class GameDialect(Dialect):
     def run_into(self, address):
         if address in self.entries:
             return f"PSX_RUN_INTO({address:08X}); goto leave;"
-        return f"cpu->pc = {hexa(address)}; goto leave;"
+        return f"cpu->pc = {hex_literal(address)}; goto leave;"
 
     def unaligned_load(self, name, address, old, instruction):
         return (f"psx_{name}(cpu, {address}, {old}, {instruction.rt}, "
@@ -38,8 +38,8 @@ def entry_texts(function, dialect):
         text += emit_function(function, dialect, alias=first)
         for entry in function.entries[1:]:
             text += (f"void {dialect.function_name(entry)}(CPUState* cpu) {{ "
-                     f"g_psx_last_fn_entry = {hexa(entry)}; "
-                     f"{dialect.alias_name(first)}(cpu, {hexa(entry)}); }}\n")
+                     f"g_psx_last_fn_entry = {hex_literal(entry)}; "
+                     f"{dialect.alias_name(first)}(cpu, {hex_literal(entry)}); }}\n")
     return text
 
 
@@ -67,19 +67,19 @@ def dispatch_unit(functions, text_start, text_crc, dialect):
     out = [UNIT_HEAD]
     out += [f"void {name}(CPUState* cpu);\n" for name in names]
     out.append("\nstatic const PsxGameDispatchEntry k_psx_game_dispatch[] = {\n    {0},\n")
-    out += [f"    {{{hexa(address)}, {hexa(resume) if resume else 0}, {first}, {count}, "
+    out += [f"    {{{hex_literal(address)}, {hex_literal(resume) if resume else 0}, {first}, {count}, "
             f"{dialect.function_name(function)}}},\n"
             for address, resume, first, count, function in rows]
     out.append("};\n\nstatic const PsxCodeRange k_psx_game_code_ranges[] = {\n")
-    out += [f"    {{{hexa(start)}, 0x{length:X}u}},\n" for start, length in ranges]
+    out += [f"    {{{hex_literal(start)}, 0x{length:X}u}},\n" for start, length in ranges]
     out.append(f"}};\n\nstatic const uint{width}_t k_psx_game_dispatch_index[] = {{\n")
     out += ["    " + ",".join(map(str, index[i : i + 24])) + ",\n" for i in range(0, len(index), 24)]
     out.append(
         "};\n\n"
-        f"#define PSX_GAME_TEXT_START {hexa(text_start)}\n"
+        f"#define PSX_GAME_TEXT_START {hex_literal(text_start)}\n"
         f"#define PSX_GAME_TEXT_SIZE 0x{text_size:X}u\n"
         '#include "guest/main_exe_lookup.h"\n\n'
         "__attribute__((constructor)) static void psx_cps_mark_game_ctor(void) "
-        f"{{ g_psx_cps_mode = 1; g_psx_game_text_crc32 = {hexa(text_crc)}; }}\n"
+        f"{{ g_psx_cps_mode = 1; g_psx_game_text_crc32 = {hex_literal(text_crc)}; }}\n"
     )
     return "".join(out)

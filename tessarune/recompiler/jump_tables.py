@@ -52,7 +52,7 @@ def find_jump_table(space, address, register):
         return _read_targets(space, address, table, cases)
     if not cases:
         return []
-    before = space.words_before(address, FUNCTION_WINDOW)
+    before = space.preceding_words(address, FUNCTION_WINDOW)
     return sorted({target for table in built_addresses(before)
                    for target in _read_targets(space, address, table, cases)})
 

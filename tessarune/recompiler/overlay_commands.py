@@ -15,7 +15,7 @@ from .code_space import PHYSICAL
 from .compiler import CompileError, Compiler, worker_count
 from .config_file import read_config
 from .discovery import TranslationError
-from .endings import lead_group
+from .endings import become_group_leader
 from .game_image import Patches
 from .library_folder import LibraryFolder, folder_name, pages_of
 from .overlay_library import PAGE, CapturedBytes, function_records, group_by_page
@@ -135,7 +135,7 @@ def history(latest, seen):
 
 
 def main(arguments):
-    lead_group()
+    become_group_leader()
     options = parse(arguments)
     try:
         run = Run(options)

@@ -8,7 +8,7 @@ import zlib
 
 from .c_files import GENERATED_NOTE
 from .code_space import PHYSICAL
-from .emitter import Dialect, emit_function, hexa
+from .emitter import Dialect, emit_function, hex_literal
 from .functions import divide
 
 HASH_SIZE = 131072
@@ -26,15 +26,15 @@ class OverlayDialect(Dialect):
         return f"{self.unit}_alias_body_{address:08X}"
 
     def bad_resume_code(self, function):
-        own = hexa(function.start)
+        own = hex_literal(function.start)
         return (f"    if (next != 0 && next != {own}) "
                 f"{{ psx_reject_entry(cpu, {own}, next); goto leave; }}\n")
 
     def bad_alias_resume_code(self, first):
-        return f"    if (next != 0) {{ psx_reject_entry(cpu, {hexa(first)}, next); goto leave; }}\n"
+        return f"    if (next != 0) {{ psx_reject_entry(cpu, {hex_literal(first)}, next); goto leave; }}\n"
 
     def bad_entry_code(self, first):
-        return f"    psx_reject_entry(cpu, {hexa(first)}, entry); goto leave;\n"
+        return f"    psx_reject_entry(cpu, {hex_literal(first)}, entry); goto leave;\n"
 
     def unaligned_load(self, name, address, old, instruction):
         return f"{self.unit}_psx_{name}(cpu, {address}, {old})"
@@ -75,9 +75,9 @@ class OverlayUnit:
         name = self.dialect.function_name(address)
         if address in function.entries:
             body = self.dialect.alias_name(function.entries[1])
-            return (f"void {name}(CPUState* cpu) {{ g_psx_last_fn_entry = {hexa(address)}; "
-                    f"{body}(cpu, {hexa(address)}); }}\n")
-        return (f"void {name}(CPUState* cpu) {{ cpu->pc = {hexa(address)}; "
+            return (f"void {name}(CPUState* cpu) {{ g_psx_last_fn_entry = {hex_literal(address)}; "
+                    f"{body}(cpu, {hex_literal(address)}); }}\n")
+        return (f"void {name}(CPUState* cpu) {{ cpu->pc = {hex_literal(address)}; "
                 f"{self.dialect.function_name(function.start)}(cpu); }}\n")
 
     def variants(self):
@@ -111,16 +111,16 @@ def tables_unit(units):
     entries, ranges, variants, slots = [], [], [], {}
     for index, address in enumerate(sorted(by_address)):
         found = sorted(by_address[address].items())
-        entries.append(f"    {{{hexa(address)}, {len(variants)}, {len(found)}}},\n")
+        entries.append(f"    {{{hex_literal(address)}, {len(variants)}, {len(found)}}},\n")
         slot = home_slot(address)
         while slot in slots:
             slot = (slot + 1) % HASH_SIZE
         slots[slot] = (address, index)
         for (crc, code), name in found:
             label = f"psx_ov_static_ranges_{len(variants):05}"
-            rows = ", ".join(f"{{{hexa(start)}, 0x{length:X}u}}" for start, length in code)
+            rows = ", ".join(f"{{{hex_literal(start)}, 0x{length:X}u}}" for start, length in code)
             ranges.append(f"static const PsxCodeRange {label}[] = {{{rows}}};\n")
-            variants.append((f"    {{{label}, {len(code)}, {hexa(crc)}, {name}}},\n", name))
+            variants.append((f"    {{{label}, {len(code)}, {hex_literal(crc)}, {name}}},\n", name))
 
     out = [GENERATED_NOTE, '#include "guest/unit_tables.h"\n\n']
     out += [f"void {name}(CPUState* cpu);\n" for name in sorted({name for _, name in variants})]
@@ -130,7 +130,7 @@ def tables_unit(units):
     out += ["\nstatic const PsxOverlayEntry psx_ov_entries[] = {\n", *entries, "    {0}};\n"]
     for name, column in (("addr", 0), ("idx", 1)):
         out.append(f"\nstatic const uint32_t psx_ov_hash_{name}[PSX_OV_HASH_SIZE] = {{\n")
-        out += [f"    [0x{slot:X}] = {hexa(slots[slot][column])},\n" for slot in sorted(slots)]
+        out += [f"    [0x{slot:X}] = {hex_literal(slots[slot][column])},\n" for slot in sorted(slots)]
         out.append("};\n")
     out.append(f"\n#define PSX_OV_ENTRY_COUNT {len(entries)}\n#include \"guest/overlay_lookup.h\"\n")
     return "".join(out)

@@ -64,4 +64,4 @@ class ScreenSites:
         word = space.word(address)
         is_copy = word >> 26 == 0 and word & 63 in (ADDU, OR) and not (word >> 21 & 31 and word >> 16 & 31)
         return is_copy and any(before >> 26 == 0 and before & 63 == SRA and before >> 6 & 31 == 5
-                               for before in space.words_before(address, 10))
+                               for before in space.preceding_words(address, 10))

@@ -60,7 +60,7 @@ class GameTranslation:
                             f"0x{self.executable.entry:08X}")
         self.gaps.update(game.gaps)
         functions = divide(game, game.space)
-        units = self._overlay_units(game.outside | game.entries)
+        units = self._overlay_units(game.external_calls | game.entries)
 
         total = len(functions) + sum(len(unit.functions) for unit in units)
         done = 0

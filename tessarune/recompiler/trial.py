@@ -12,7 +12,7 @@ reach. It is enabled in game.toml:
 """
 
 from .config_file import address
-from .emitter import hexa
+from .emitter import hex_literal
 from .game_unit import GameDialect
 
 
@@ -42,14 +42,14 @@ class TrialDialect(GameDialect):
     def entry_code(self, function):
         code = super().entry_code(function)
         if function.start in self.options.shards:
-            code += f"    if (psx_datashard_enter(cpu, {hexa(function.start)})) goto leave;\n"
+            code += f"    if (psx_datashard_enter(cpu, {hex_literal(function.start)})) goto leave;\n"
         return code
 
     def return_code(self, function):
         return "psx_datashard_ret(cpu);" if function.start in self.options.shards else ""
 
     def block_code(self, function, address):
-        return f"ls_at_leader({hexa(address)}, cpu);" if self.options.leaders else ""
+        return f"ls_at_leader({hex_literal(address)}, cpu);" if self.options.leaders else ""
 
     def block_cycles(self, address, cycles):
         forced = address in self.options.forced_slices
