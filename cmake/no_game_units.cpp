@@ -4,9 +4,12 @@
 
 #include <initializer_list>
 
+#include "core/memory/address_map.h"
+
 int psx_game_address_in_text(uint32_t address) {
-    const uint32_t phys = address & 0x1FFFFFFFu;
-    return phys >= 0x10000u && phys < 0x800000u;
+    constexpr uint32_t KERNEL_END = 0x10000;
+    const uint32_t physical = psx_physical(address);
+    return physical >= KERNEL_END && physical < PSX_RAM_CAPACITY;
 }
 
 int psx_game_is_function_entry(uint32_t) {

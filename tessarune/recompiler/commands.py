@@ -74,7 +74,7 @@ def generate_game(image, config, progress, show):
     game = GameTranslation(image, config, show)
     written, functions, instructions = game.run()
     progress.log(f"{functions} functions of the game, {instructions} instructions")
-    for sentence in game.left_out():
+    for sentence in game.unused_settings():
         progress.say(sentence)
     for address, why in sorted(game.gaps.items()):
         progress.log(f"0x{address:08X} is left to the interpreter: {why}")

@@ -60,7 +60,8 @@ class _Pointers:
             self.positions[register] = next(self.origins), 0
         return self.positions[register]
 
-    def follow(self, instruction):
+    def update(self, instruction):
+        """Applies the effect of an instruction on registers."""
         moved = None
         if instruction.name in ("addiu", "addi") and instruction.rs:
             origin, distance = self[instruction.rs]
@@ -97,6 +98,6 @@ def find_records(items, times):
                     record.early_cycles += time.only_in_ram
         if name == "mtc0" or (time.reads_clock and name != "lwc2"):
             open_records.clear()
-        pointers.follow(instruction)
+        pointers.update(instruction)
     return {address: record for record in records if record.is_worth_it()
             for address in record.offsets}
