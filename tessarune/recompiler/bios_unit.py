@@ -85,7 +85,8 @@ def dispatch_unit(image, functions, loose_ends):
             if block.start == function.start:
                 rows[key] = dialect.tool_path(function.start)
             elif image.patch_range_at(block.start) is None:
-                # Inside a patch range the interpreter takes over, and must not come back here.
+                # A patched range is interpreted to its end, so it has no rows at which the
+                # interpreter would return to translated code.
                 rows[key] = (f"{dialect.tool_path(function.start)}"
                              f"_cont_{dialect.label(block.start):08X}")
             if key in rows and image.kernel.contains(key):

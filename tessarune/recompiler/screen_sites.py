@@ -10,6 +10,7 @@ SRA, ADDU, OR = 3, 33, 37
 
 
 def _named(table):
+    """Yields all addresses of sites in a table and the tables in it."""
     for key, value in table.items():
         if key == "address":
             yield value
@@ -38,6 +39,7 @@ class ScreenSites:
         self.named = _physical([*_named(widescreen),
                                 *document.get("netplay", {}).get("local_viewport_width_sites", [])])
         self.sprite_functions = _physical(widescreen.get("sprite_tag_funcs", []))
+        # Comparisons with the screen's width are only recognised if both sizes are configured.
         by_size = cull.get("auto_screen_x") and cull.get("screen_w_imms") and cull.get("screen_h_imms")
         self.widths = frozenset(address(text) for text in cull["screen_w_imms"]) if by_size else ()
         self.finds_backdrops = cull.get("auto_backdrop", False)

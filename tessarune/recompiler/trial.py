@@ -8,7 +8,7 @@ reach. It is enabled in game.toml:
     planted_error = "0x80010000"     # a function that computes something wrong
 
     [data_shards]
-    funcs = ["0x80010000"]           # functions whose calls are remembered and replayed
+    funcs = ["0x80010000"]           # functions whose calls are recorded and replayed
 """
 
 from .config_file import address
