@@ -406,6 +406,8 @@ bool DynrtController::judge_step(double now) {
     return true;
 }
 
+// Handles a step down that gained little. The second one in a row is undone together with the
+// first; the function then returns false.
 bool DynrtController::strike(double now) {
     if (!strike_.level) {
         strike_ = {flight_.from, now};
