@@ -5,8 +5,10 @@
 #include <openssl/sha.h>
 #include <zlib.h>
 
-#include <fstream>
+#include <algorithm>
 #include <vector>
+
+#include "support/file_reader.h"
 
 // --- CRC-32 -----------------------------------------------------------------------------------
 
@@ -44,19 +46,19 @@ void psx_sha256_compute(const void* data, uint64_t size, uint8_t digest[PSX_SHA2
 }
 
 int psx_sha256_file(const std::filesystem::path& path, uint8_t digest[PSX_SHA256_BYTES]) {
-    std::ifstream stream(path, std::ios::binary);
-    if (!stream) {
+    const FileReader file(path);
+    if (!file.is_open()) {
         return 1;
     }
     PsxSha256 context;
     psx_sha256_init(&context);
-    std::vector<char> chunk(1 << 20);
-    while (stream) {
-        stream.read(chunk.data(), std::streamsize(chunk.size()));
-        psx_sha256_update(&context, chunk.data(), uint64_t(stream.gcount()));
-    }
-    if (!stream.eof() || stream.bad()) {
-        return 2;
+    std::vector<uint8_t> chunk(1 << 20);
+    for (uint64_t at = 0; at < file.size(); at += chunk.size()) {
+        chunk.resize(size_t(std::min<uint64_t>(chunk.size(), file.size() - at)));
+        if (!file.read_at(at, chunk.data(), chunk.size())) {
+            return 2;
+        }
+        psx_sha256_update(&context, chunk.data(), chunk.size());
     }
     psx_sha256_final(&context, digest);
     return 0;

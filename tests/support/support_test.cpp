@@ -60,6 +60,8 @@ TEST_F(Files, Sha256OfAFileEqualsThatOfItsBytes) {
     ASSERT_EQ(psx_sha256_file(folder / "big", digest), 0);
     EXPECT_EQ(psx_sha256_text(digest), sha256(text));
     EXPECT_EQ(psx_sha256_file(folder / "missing", digest), 1);
+    ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);  // reading it would never end
+    EXPECT_EQ(psx_sha256_file(folder / "pipe", digest), 1);
 }
 
 TEST_F(Files, AFailedReplacementLeavesTheOldFileAlone) {
