@@ -148,7 +148,7 @@ bool SDL_RenderPresent(SDL_Renderer* renderer) {
     return true;
 }
 
-// --- Textures -----------------------------------------------------------------------------------
+// ---- Textures ----
 
 SDL_Texture* SDL_CreateTexture(SDL_Renderer* renderer, SDL_PixelFormat format,
                                SDL_TextureAccess access, int w, int h) {

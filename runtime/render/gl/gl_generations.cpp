@@ -276,7 +276,7 @@ void gl_renderer_pass_service_presents() {
     }
 }
 
-// ---- The passes themselves ----
+// ---- Passes ----
 
 bool gl_generations_possible() {
     return gl_renderer_interpolation_stats().source && gl_renderer_interpolation_owns_cadence();
@@ -323,7 +323,7 @@ void gl_generation_add(uint32_t phase) {
     }
 }
 
-// ---- Showing them ----
+// ---- Display ----
 
 void gl_generations_flip(const PixelRect& displayed, double time, double length) {
     ++s.flips;

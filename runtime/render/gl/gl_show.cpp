@@ -181,7 +181,7 @@ static void take_screenshots(const GlSurface& window, bool generated) {
     }
 }
 
-// ---- The end of a frame ----
+// ---- End of a frame ----
 
 namespace {
 

@@ -20,6 +20,7 @@ uniform vec4 u_image_area;  // its first texel in the page, and 1 / the number o
 #endif
 
 CONSTANTS
+// Only draw.vert uses the first three.
 uniform vec2 u_shift;
 uniform float u_offset;
 uniform float u_width_scale;
