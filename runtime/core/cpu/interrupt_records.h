@@ -18,6 +18,7 @@ struct IrqContextRecord {
     uint32_t dma_depth;
     uint32_t epc, exit_pc;
     uint32_t same_thread;  // the handler returned to the interrupted thread
+    // The registers when the handler returned (exit) and when it was entered (saved).
     uint32_t v0_exit, v0_saved;
     uint32_t v1_exit, v1_saved;
     uint32_t ra_exit, ra_saved;

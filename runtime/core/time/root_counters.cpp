@@ -29,7 +29,7 @@ enum : uint32_t {
 
 constexpr uint32_t OVERFLOW = 0x10000;
 constexpr uint32_t CYCLES_PER_DOT = 5;
-constexpr int FIRST_COUNTER_EVENT = 24;  // in the event ring
+constexpr int FIRST_COUNTER_EVENT = 24;  // detail of their entries in the event ring
 
 struct Counter {
     uint16_t count;
