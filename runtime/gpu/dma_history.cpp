@@ -119,7 +119,7 @@ void DiscData::list_fields(uint64_t, JsonObject& to) const {
     to.add({{"lba", lba}, {"dest", hex(address)}, {"size", bytes}});
 }
 
-// ---- For the debug server ----
+// ---- Access for the debug server ----
 
 const DmaTraceRing& dma_debug_get_trace() {
     return s.trace;
@@ -152,7 +152,7 @@ const DiscDataRing& cd_dma_log() {
     return s.disc_data;
 }
 
-// ---- For DMA ----
+// ---- Recording ----
 
 void dma_history_trace(DmaTraceEntry entry) {
     entry.frame = uint32_t(s_frame_count);

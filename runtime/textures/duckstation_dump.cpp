@@ -14,7 +14,7 @@ constexpr unsigned DRAWS_BETWEEN_CHECKPOINTS = 256;
 
 using Pack = DuckTexturePack;
 
-// --- Recording draws ---
+// ---- Recording draws ----
 
 bool read_palette(const HdTextureDrawQuery& query, Pack::Usage* usage) {
     const int all = clut_entries(query.depth);
@@ -104,7 +104,7 @@ Pack::Source* page_source(Pack& pack, const HdTextureDrawQuery& query) {
     return source.get();
 }
 
-// --- Files ---
+// ---- Files ----
 
 // Texels of a source: palette entries, or colours.
 class Texels {

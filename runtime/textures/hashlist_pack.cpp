@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// --- Names ---
+// ---- Names ----
 
 std::optional<uint32_t> parse_hash(std::string_view text) {
     uint32_t value;
@@ -61,7 +61,7 @@ std::unordered_map<uint64_t, std::string> read_names(const fs::path& path) {
     return names;
 }
 
-// --- Folders ---
+// ---- Folders ----
 
 std::vector<fs::path> numeric_files(const fs::path& folder) {
     std::vector<fs::path> files;
@@ -177,7 +177,7 @@ std::vector<TextureImages::File> HdTexturePack::files() const {
     return files;
 }
 
-// --- Draws ---
+// ---- Draws ----
 
 uint32_t hd_texture_hash_clut(const uint16_t* vram, int clut_x, int clut_y, int depth) {
     const int count = clut_entries(depth);
@@ -387,7 +387,7 @@ void UploadTracker::reset() {
     }
 }
 
-// --- Serialisation ---
+// ---- Serialisation ----
 
 namespace {
 

@@ -184,7 +184,7 @@ class ReferenceGpu {
         }
     }
 
-    // --- Lines
+    // ---- Lines ----
 
     void line(const Corner& from, const Corner& to) {
         if (std::abs(to.x - from.x) > 1023 || std::abs(to.y - from.y) > 511) {
@@ -230,7 +230,7 @@ class ReferenceGpu {
         }
     }
 
-    // --- Rectangles
+    // ---- Rectangles ----
 
     void rectangle() {
         const bool textured = bit(26);
@@ -271,7 +271,7 @@ class ReferenceGpu {
         }
     }
 
-    // --- Polygons
+    // ---- Polygons ----
 
     static bool too_large(const Corner& a, const Corner& b, const Corner& c) {
         return std::max({a.x, b.x, c.x}) - std::min({a.x, b.x, c.x}) > 1023 ||
