@@ -225,6 +225,8 @@ int succeed(const Job& job, const std::string& result, char* out, int out_size, 
     return 1;
 }
 
+// Builds the program. With `pgo` (profile-guided optimisation), it is built twice: the first
+// program plays the game to record a profile, and the second one is optimised for it.
 int rebuild(const char* disc, char* out, int out_size, const Job& job, bool pgo) {
     const std::string disc_path = disc ? disc : "";
     prepare_for_disc(disc_path);

@@ -84,6 +84,7 @@ int interpret() {
     return 0;
 }
 
+// Counts a call that only a switch keeps from running a library's function.
 int would_run() {
     g_overlays.count.would_run++;
     return interpret();
@@ -169,6 +170,8 @@ int run_watched(CPUState* cpu, OverlayCandidate& candidate, uint32_t resume) {
     return ran;
 }
 
+// Runs the candidate's function, or does what a mod, a comparison or a switch requires instead.
+// Returns 0 if the interpreter must run the guest's code.
 int enter(CPUState* cpu, OverlayCandidate& candidate, uint32_t pc, uint32_t resume) {
     const bool is_kernel = psx_physical(pc) < PSX_KERNEL_RAM_END;
     if (candidate.device_touch) {

@@ -193,8 +193,8 @@ struct Command {
     bool only_answers = false;  // replies and tools/ask.py say so
 };
 
-// A command that only answers. Tools may send it, but there is nothing behind it: its settings have
-// no effect, and its traces are always empty.
+// A command that only answers, for tools that send it: its settings have no effect, and its traces
+// are always empty.
 constexpr Command answer_only(const char* name, const char* arguments,
                               void (*run)(const char* request, Reply& reply)) {
     return {name, arguments, run, 0, "", true};
