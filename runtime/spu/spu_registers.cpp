@@ -232,7 +232,7 @@ void spu_init() {
     spu_shadow_reset();
 }
 
-// ---- When the next interrupt may come ----
+// ---- Forecast of the next interrupt ----
 
 namespace {
 
