@@ -58,9 +58,9 @@ static void receive(void) {
 
 static void send_to_decoder(uint32_t command, const void* data, int words) {
     MDEC_DATA = command;
-    DMA_ADDRESS(DMA_MDEC_IN) = (uint32_t)data & 0x1FFFFF;
+    DMA_ADDRESS(DMA_MDEC_IN) = RAM_OFFSET(data);
     DMA_BLOCKS(DMA_MDEC_IN) = words / 32 << 16 | 32;
-    DMA_CONTROL(DMA_MDEC_IN) = 0x01000201;
+    DMA_CONTROL(DMA_MDEC_IN) = DMA_START | DMA_IN_BLOCKS | DMA_FROM_RAM;
 }
 
 static void start_decoder(void) {
@@ -83,9 +83,9 @@ static void start_decoder(void) {
             *wave++ = u == 0 ? cosines[4] : half > 8 ? -cosines[16 - half] : cosines[half];
         }
     }
-    MDEC_CONTROL = 0x80000000;
-    MDEC_CONTROL = 0x60000000;
-    DMA_ENABLE |= 0x88;
+    MDEC_CONTROL = MDEC_RESET;
+    MDEC_CONTROL = MDEC_ENABLE_DMA;
+    DMA_ENABLE |= DMA_CHANNEL(DMA_MDEC_IN) | DMA_CHANNEL(DMA_MDEC_OUT);
     send_to_decoder(SET_STEPS, steps, 32);
     while (DMA_CONTROL(DMA_MDEC_IN) & DMA_BUSY) {
     }
@@ -97,9 +97,9 @@ static void start_decoder(void) {
 static void decode(const Buffer* buffer, int top) {
     send_to_decoder(DECODE_24_BITS | buffer->words, buffer->data, buffer->words);
     for (int x = 0; x < WIDTH / 16; x++) {
-        DMA_ADDRESS(DMA_MDEC_OUT) = (uint32_t)MEMORY->column & 0x1FFFFF;
+        DMA_ADDRESS(DMA_MDEC_OUT) = RAM_OFFSET(MEMORY->column);
         DMA_BLOCKS(DMA_MDEC_OUT) = COLUMN_WORDS / 32 << 16 | 32;
-        DMA_CONTROL(DMA_MDEC_OUT) = 0x01000200;
+        DMA_CONTROL(DMA_MDEC_OUT) = DMA_START | DMA_IN_BLOCKS;
         while (DMA_CONTROL(DMA_MDEC_OUT) & DMA_BUSY) {
         }
         upload(x * COLUMN_PIXELS, top + TOP, COLUMN_PIXELS, HEIGHT, MEMORY->column);
@@ -133,7 +133,7 @@ __attribute__((section(".text.first"))) void overlay(void) {
             wait_for_picture(next_picture);
         }
         next_picture = vsync(-1) + PICTURES_A_FRAME;
-        GP1 = 0x05000000 | top << 10;
+        GP1 = GP1_DISPLAY_START | top << 10;
         read_pads();
         skipped |= (pads[0].pressed | pads[1].pressed) & PAD_START;
         if (skipped && top) {
@@ -141,5 +141,5 @@ __attribute__((section(".text.first"))) void overlay(void) {
         }
     }
     stop_disc();
-    MDEC_CONTROL = 0x80000000;
+    MDEC_CONTROL = MDEC_RESET;
 }

@@ -105,7 +105,7 @@ static bool wait_in_handler(void (*at_timer)(void), void (*at_vblank)(void), int
     const uint32_t vblank = call_at_vblank(at_vblank);
     waits = 0;
     TIMER_TARGET(2) = 5000;
-    TIMER_MODE(2) = 0x0258;
+    TIMER_MODE(2) = TIMER_PERIODIC | TIMER_EIGHTHS;
     I_MASK |= IRQ_TIMER2;
     for (uint32_t turns = 0; waits < count && turns < 10000000; turns++) {
     }

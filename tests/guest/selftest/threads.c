@@ -112,7 +112,7 @@ static bool share_time(void) {
     const uint32_t event = open_event(CLASS_TIMER(2), SPEC_COUNTED, EVENT_CALLS, take_next_thread);
     enable_event(event);
     TIMER_TARGET(2) = SLICE_CYCLES;
-    TIMER_MODE(2) = 0x0258;
+    TIMER_MODE(2) = TIMER_PERIODIC | TIMER_EIGHTHS;
     I_MASK |= IRQ_TIMER2;
     while (rounds[1] < ROUNDS || rounds[2] < ROUNDS) {
         EXPECT_EQUAL(compute(0), expected[0]);

@@ -40,14 +40,14 @@ static bool count_down(void) {
 }
 
 bool test_timers(void) {
-    TIMER_MODE(2) = 0x200;  // an eighth of the CPU's clock
+    TIMER_MODE(2) = TIMER_EIGHTHS;
     const uint32_t frame = frame_length();
     EXPECT(about(frame, (uint16_t)(FRAME_CYCLES / 8), 200) ||
            about(frame, (uint16_t)(PAL_FRAME_CYCLES / 8), 200));
 
     // Timer 0 counts cycles, timer 1 lines.
     TIMER_MODE(0) = 0;
-    TIMER_MODE(1) = 0x100;
+    TIMER_MODE(1) = TIMER_LINES;
     while (TIMER_COUNT(1) < 10) {
     }
     EXPECT(about(TIMER_COUNT(0), 10 * HBLANK_CYCLES, 200));
@@ -57,7 +57,7 @@ bool test_timers(void) {
     enable_event(event);
     TIMER_MODE(2) = 0;
     TIMER_TARGET(2) = 5000;
-    TIMER_MODE(2) = 0x58;  // back to 0 at the target, which interrupts each time
+    TIMER_MODE(2) = TIMER_PERIODIC;
     I_MASK |= IRQ_TIMER2;
     TIMER_MODE(0) = 0;
     for (int i = 0; i < 8; i++) {
