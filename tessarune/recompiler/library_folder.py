@@ -10,7 +10,7 @@ import zlib
 from collections import Counter
 
 from .code_space import PHYSICAL
-from .overlay_library import ABI, KSEG0, PAGE, Record
+from .overlay_library import ABI, KSEG0, PAGE, ManifestRecord
 
 SEGMENT_FOLDERS = {0x80000000: "", 0x00000000: "seg-kuseg", 0xA0000000: "seg-kseg1"}
 SEEN_FILE = "captures.seen"
@@ -48,7 +48,7 @@ def read_manifest(path):
             for line in file:
                 letter, *words = line.split()
                 if letter == "F":
-                    records.append(Record(int(words[0], 16), int(words[1], 16), ()))
+                    records.append(ManifestRecord(int(words[0], 16), int(words[1], 16), ()))
                 elif letter == "R":
                     records[-1].ranges += ((int(words[0], 16), int(words[1], 16)),)
                 elif letter == "L":

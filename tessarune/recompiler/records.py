@@ -27,7 +27,7 @@ class Record:
         self.end = -MAX_BYTES  # offset after the last byte
         # Cycles that the block charges because loads usually come from RAM. Those from the
         # scratchpad don't take them.
-        self.early_cycles = 0
+        self.ram_only_cycles = 0
 
     def add(self, address, offset, size):
         self.offsets[address] = offset
@@ -103,7 +103,7 @@ def find_records(items, times):
                 record = open_records[origin]
                 record.add(address, offset, size)
                 if instruction.kind == Kind.LOAD:
-                    record.early_cycles += time.only_in_ram
+                    record.ram_only_cycles += time.ram_only_cycles
         if name == "mtc0" or (time.reads_clock and name != "lwc2"):
             open_records.clear()
         pointers.update(instruction)
