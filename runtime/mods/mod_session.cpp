@@ -6,6 +6,7 @@
 #include "cdrom/disc_content.h"
 #include "core/memory/address_map.h"
 #include "debug/host_spans.h"
+#include "mods/builtin_plugins.h"
 #include "mods/disc_files.h"
 #include "mods/manifest_values.h"
 #include "mods/netplay_profile.h"
@@ -86,7 +87,8 @@ void offer_texture_folder(const ModPackage& package, const std::string& feature)
 void offer_texture_folders() {
     for (const ModPackageRef& package : runtime_mods().package_manager.selected_packages()) {
         for (const ModPlugin& plugin : package->plugins) {
-            if (plugin.id == "psx.hd-textures" && targets_game(*package, runtime_mods().game_id)) {
+            if (builtin_plugin_traits(plugin.id).texture_pack &&
+                targets_game(*package, runtime_mods().game_id)) {
                 offer_texture_folder(*package, plugin.feature);
             }
         }

@@ -23,6 +23,7 @@
 #include "core/memory/address_map.h"
 #include "debug/host_spans.h"
 #include "guest/exe_parser.h"
+#include "mods/builtin_plugins.h"
 #include "mods/disc_files.h"
 #include "mods/hooks.h"
 #include "mods/manifest_values.h"
@@ -182,7 +183,7 @@ fs::path raw_image_path(std::string& reason) {
 void check_texture_packs(ModResolution& plan) {
     for (const ModResolution::Plugin& plugin : plan.plugins) {
         const ModPackageRef package =
-            plugin.plugin_id == "psx.hd-textures"
+            builtin_plugin_traits(plugin.plugin_id).texture_pack
                 ? runtime_mods().package_manager.selected_package(plugin.package)
                 : nullptr;
         std::string reason;
