@@ -102,7 +102,8 @@ void run_resolver(const PlanContext& context, const ModPackage& package,
     std::vector<std::string> errors;
     if (!resolver(package, context.selection_of(package.id), shared, plan.writes, errors) &&
         errors.empty()) {
-        errors.push_back(package.id + ": built-in resolver failed");
+        const std::string reason = "built-in resolver failed";
+        plan.problems.push_back({package.id, "", reason, package.id + ": " + reason});
     }
     for (const std::string& error : errors) {
         plan.problems.push_back({package.id, "", error, error});
