@@ -74,6 +74,7 @@ bool is_game_code(uint32_t pc) {
 
 int raise_syscall_exception(CPUState* cpu) {
     if (!has_handler(cpu)) {
+        trap_leave_pass();
         trap_crash(
             fmt::format("SYSCALL {} with no handler @ PC=0x{:08X}", cpu->gpr[GPR_A0], cpu->pc)
                 .c_str());
