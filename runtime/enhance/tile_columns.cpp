@@ -337,7 +337,8 @@ int32_t psx_ws_zevk_bg_cols(int32_t count) {
     return psx_ws_bg2d_cols(count);
 }
 int32_t psx_ws_zevk_bg_startcol(int32_t column) {
-    return psx_ws_bg2d_startcol(column, 0x3F);
+    constexpr int32_t RING_MASK = 64 - 1;  // columns
+    return psx_ws_bg2d_startcol(column, RING_MASK);
 }
 int32_t psx_ws_zevk_bg_startx(int32_t x) {
     return psx_ws_bg2d_startx(x);
@@ -349,7 +350,8 @@ int32_t psx_ws_zevk_bg_stream_right(int32_t x) {
     return psx_ws_bg2d_stream_right(x);
 }
 int32_t psx_ws_zevk_bg_undercap(int32_t count) {
-    return psx_ws_bg2d_undercap(count, 1000);
+    constexpr int32_t MAX_PACKETS = 1000;
+    return psx_ws_bg2d_undercap(count, MAX_PACKETS);
 }
 uint32_t psx_ws_zevk_bg_bufbase(uint32_t address) {
     return address;

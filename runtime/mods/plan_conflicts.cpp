@@ -210,7 +210,8 @@ bool accept_write(ModResolution& plan, const Write& write, const std::vector<Wri
 
 Neighbours check_writes(ModResolution& plan) {
     std::vector<Write> accepted;
-    Neighbours neighbours(12);
+    constexpr int PAGE_BITS = 12;
+    Neighbours neighbours(PAGE_BITS);
     for (Write& write : plan.writes) {
         if (accept_write(plan, write, accepted, neighbours)) {
             neighbours.add(write.target, write.address, write.expected.size(), accepted.size());
@@ -253,7 +254,8 @@ bool accept_overlay(ModResolution& plan, const Overlay& overlay,
 
 void check_overlays(ModResolution& plan, const Neighbours& writes) {
     std::vector<Overlay> accepted;
-    Neighbours neighbours(20);
+    constexpr int PAGE_BITS = 20;
+    Neighbours neighbours(PAGE_BITS);
     uint64_t bytes = 0;
     for (Overlay& overlay : plan.overlays) {
         bytes += overlay.data.size();

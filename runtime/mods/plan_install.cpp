@@ -54,7 +54,6 @@ namespace {
 using Write = ModResolution::Write;
 
 constexpr uint32_t RAW_BYTES = PS1::RAW_SECTOR_BYTES, USER_BYTES = PS1::SECTOR_BYTES;
-constexpr uint32_t USER_DATA_IN_RAW = 24;
 constexpr const char* OTHER_EDITION = "is made for another edition of this game";
 
 bool read_sector(PS1::ISOReader& disc, uint32_t lba, bool raw, uint8_t (&sector)[RAW_BYTES]) {
@@ -151,7 +150,8 @@ void check_code_writes(ModResolution& plan, PS1::ISOReader& disc) {
     if (program.size() != file.size) {
         return;
     }
-    const uint32_t start = psx_physical(load_le<uint32_t>(&program[0x18]));
+    constexpr size_t LOAD_ADDRESS = 0x18;  // offset in the executable's header
+    const uint32_t start = psx_physical(load_le<uint32_t>(&program[LOAD_ADDRESS]));
     program.erase(program.begin(), program.begin() + Tessarune::EXE_HEADER_BYTES);
     for (const Write& write : plan.writes) {
         const uint32_t at = psx_physical(uint32_t(write.address)) - start;

@@ -87,9 +87,19 @@ int add_instruction_hook(const char* id, PluginInstructionHook hook) {
 }
 
 bool is_load_or_store(uint32_t word) {
-    const uint32_t opcode = Instruction(word).opcode();
-    return (opcode >= 0x20 && opcode <= 0x26) || (opcode >= 0x28 && opcode <= 0x2B) ||
-           opcode == 0x2E || opcode == 0x32 || opcode == 0x3A;
+    const Instruction in(word);
+    switch (in.operation()) {
+        case Operation::SB:
+        case Operation::SH:
+        case Operation::SWL:
+        case Operation::SW:
+        case Operation::SWR:
+        case Operation::LWC2:
+        case Operation::SWC2:
+            return true;
+        default:
+            return in.is_load();
+    }
 }
 
 }  // namespace
@@ -214,7 +224,8 @@ int psx_mod_register_function_override(const char* name, uint32_t address,
                                        int guard_count, int cycles) {
     using namespace TessaruneV4;
     if (!name || !*name || psx_physical(address) == 0 || address % 4 != 0 || !function ||
-        guard_count < 0 || guard_count > 4 || (guard_count > 0 && !guard_words) || cycles < -1) {
+        guard_count < 0 || guard_count > MAX_GUARD_WORDS || (guard_count > 0 && !guard_words) ||
+        cycles < -1) {
         return 0;
     }
     const std::string full(name);
