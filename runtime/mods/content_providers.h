@@ -43,6 +43,8 @@ struct ModBuiltinResolverContext {
     const ModSelections* selections = nullptr;
 };
 
+// Adds the package's writes to `writes`. If it fails, returns false and adds the reasons to
+// `errors`, which the player sees after the mod's name.
 using ModBuiltinResolver = std::function<bool(
     const ModPackage& package, const ModSelection& selection,
     const ModBuiltinResolverContext& context, std::vector<ModResolution::Write>& writes,
