@@ -122,7 +122,7 @@ TEST_F(Projections, AreInterpolatedBetweenTwoFrames) {
     EXPECT_EQ(cpu.gte_ctrl[5], 40u) << "the game's own matrix is back";
     EXPECT_EQ(replay(turned(0, 40), 0), 100);
     EXPECT_EQ(replay(turned(0, 40), 0x20000), 140) << "never beyond this frame";
-    EXPECT_EQ(replay(turned(0, 41), 0x8000), 141) << "this one was not in the frame";
+    EXPECT_EQ(replay(turned(0, 41), 0x8000), 141) << "this matrix was not in the frame";
     EXPECT_EQ(project(turned(0, 40)), 140) << "outside passes nothing changes";
 }
 
@@ -153,7 +153,7 @@ TEST(FrameBlend, IsTheMeanOfTwoImages) {
     EXPECT_EQ(second[0], 0xFF00007Fu);
     EXPECT_EQ(second[1], 0x02030405u);
     EXPECT_EQ(brannic_frame_blend_apply_holding(blend.get(), third, 2, 1, 8), 1);
-    EXPECT_EQ(third[0], 0xFF000080u) << "with the second as it came";
+    EXPECT_EQ(third[0], 0xFF000080u) << "blended with the second image as it was before";
     EXPECT_EQ(brannic_frame_blend_apply(blend.get(), third, 1, 2, 4), 0) << "of another size";
 }
 

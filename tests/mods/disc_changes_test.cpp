@@ -19,14 +19,14 @@ const std::string OLD = "what the disc has";
 void add_record(uint8_t* sector, uint32_t& at, const std::string& name, uint32_t lba, uint32_t size,
                 bool folder) {
     uint8_t* record = sector + at;
-    record[0] = uint8_t((33 + name.size() + 1) & ~1u);
-    store_le(record + 2, lba);
-    store_le(record + 6, __builtin_bswap32(lba));
-    store_le(record + 10, size);
-    store_le(record + 14, __builtin_bswap32(size));
-    record[25] = folder ? 2 : 0;
-    record[32] = uint8_t(name.size());
-    std::memcpy(record + 33, name.data(), name.size());
+    record[0] = uint8_t((PS1::RECORD_NAME + name.size() + 1) & ~1u);
+    store_le(record + PS1::RECORD_LBA, lba);
+    store_le(record + PS1::RECORD_LBA + 4, __builtin_bswap32(lba));
+    store_le(record + PS1::RECORD_SIZE, size);
+    store_le(record + PS1::RECORD_SIZE + 4, __builtin_bswap32(size));
+    record[PS1::RECORD_FLAGS] = folder ? PS1::DIRECTORY_FLAG : 0;
+    record[PS1::RECORD_NAME_LENGTH] = uint8_t(name.size());
+    std::memcpy(record + PS1::RECORD_NAME, name.data(), name.size());
     at += record[0];
 }
 
@@ -34,9 +34,10 @@ class DiscChanges : public RuntimeModsTest {
   protected:
     DiscChanges() {
         Bytes image(SECTORS * SECTOR);
-        std::memcpy(&image[16 * SECTOR], "\1CD001\1", 7);
-        uint32_t at = 156;
-        add_record(&image[16 * SECTOR], at, std::string(1, 0), ROOT, SECTOR, true);
+        uint8_t* volume = &image[PS1::VOLUME_DESCRIPTOR_LBA * SECTOR];
+        std::memcpy(volume, "\1CD001\1", 7);
+        uint32_t at = PS1::VOLUME_ROOT;
+        add_record(volume, at, std::string(1, 0), ROOT, SECTOR, true);
         at = 0;
         add_record(&image[ROOT * SECTOR], at, std::string(1, 0), ROOT, SECTOR, true);
         add_record(&image[ROOT * SECTOR], at, std::string(1, 1), ROOT, SECTOR, true);

@@ -107,7 +107,8 @@ TEST_F(NetplayPlans, FollowTheHostOnlyIfTheContentMatches) {
     ASSERT_TRUE(mod_runtime_commit_for_netplay("", &error)) << error;
     EXPECT_EQ(mod_runtime_fingerprint(), plan.fingerprint);
     EXPECT_FALSE(mods.package_manager.feature_enabled("view", "shared"));
-    EXPECT_TRUE(mods.package_manager.feature_enabled("look", "look")) << "nobody else notices";
+    EXPECT_TRUE(mods.package_manager.feature_enabled("look", "look"))
+        << "it doesn't affect other players";
     mod_runtime_end_netplay();
     expect_own_selection();
 }
