@@ -256,7 +256,7 @@ Refusal meet_requirement(const ModCatalog& catalog, ModSelections& selections,
     const ModPackageRef package = find_selected(catalog, id, selection);
     if (!package) {
         return {"package " + id + " is not in this build's mod catalog",
-                "needs the mod " + id + ", which isn't there"};
+                "needs the mod " + id + ", which isn't installed"};
     }
     const std::string name = id + " " + package->version;
     const std::string other_version = "needs another version of " + mod_title(*package, "");
@@ -354,14 +354,14 @@ ModProblems ModPackageManager::invalid_choices() const {
                                                 : nullptr;
                 if (stored && !valid_option_value(option, *stored)) {
                     report(*package, feature.id,
-                           option.label + " can't be " + *stored + " any more, so it is " +
+                           option.label + ": " + *stored + " is no longer available; using " +
                                option.default_value);
                 }
             }
         }
         if (any && !selection.version.empty() && package->version != selection.version) {
             report(*package, "",
-                   "version " + selection.version + " can't be read any more, so it is " +
+                   "version " + selection.version + " is no longer available; using version " +
                        package->version);
         }
     }

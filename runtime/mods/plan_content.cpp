@@ -319,7 +319,8 @@ void build_writes(const PlanContext& context, const ModPackage& package, ModReso
         if (writes) {
             plan.writes.push_back(std::move(write));
         } else if (!failed.empty()) {
-            plan.report(package.id, patch->feature, "cannot write one of its numbers into the game",
+            plan.report(package.id, patch->feature,
+                        "has an option value that doesn't fit into the game's code",
                         "could not encode " + failed);
         }
     }

@@ -32,7 +32,7 @@ void check_relations(const PlanContext& context, const ModPackage& package, ModP
             const ModPackageRef other = context.manager.selected_package(id);
             report(id,
                    other ? "needs " + mod_title(*other, "") + ", which is off"
-                         : "needs the mod " + id + ", which isn't there",
+                         : "needs the mod " + id + ", which isn't installed",
                    " requires enabled package " + id);
         } else if (!version_satisfies(found->second->version, dependency.version)) {
             report(id,
@@ -75,8 +75,8 @@ void order_packages(const ActivePackages& active, ModResolution& plan) {
     const std::function<void(const std::string&)> visit = [&](const std::string& id) {
         Visit& state = visits[id];
         if (state == Visit::VISITING) {
-            plan.problems.push_back(
-                {id, "", "needs a mod that needs this one", "dependency cycle includes " + id});
+            plan.problems.push_back({id, "", "depends on a mod that depends on this one",
+                                     "dependency cycle includes " + id});
         }
         if (state != Visit::NONE) {
             return;
