@@ -36,10 +36,12 @@ def blue_car(colour):
 
 
 def along(z):
+    """Returns the column of the side's image for a position."""
     return (z + LENGTH / 2) * (SIDE_SIZE[0] - 1) / LENGTH
 
 
 def height(y):
+    """Returns the row of the side's image for a height above the ground."""
     return (TOP - y) * (SIDE_SIZE[1] - 1) / (TOP - 26)
 
 
@@ -296,8 +298,8 @@ def add_pictures(atlas):
     for name, draw in (("car_side", side_print), ("car_lid", lid_print),
                        ("car_front", functools.partial(end_print, True)),
                        ("car_back", functools.partial(end_print, False))):
-        atlas.add(name, draw(), palettes=[None, blue_car], finer=draw)
-    atlas.add("wheel", wheel_print(), finer=wheel_print)
+        atlas.add(name, draw(), recolour=[None, blue_car], redraw=draw)
+    atlas.add("wheel", wheel_print(), redraw=wheel_print)
     atlas.add("tyre", Canvas(8, 8, (54, 52, 56)))
     for name, draw in (("key", key_print), ("barrel", barrel_print), ("barrel_lid", barrel_lid_print)):
-        atlas.add(name, draw(), finer=draw)
+        atlas.add(name, draw(), redraw=draw)

@@ -137,4 +137,4 @@ SHADE = (52, 34, 48)
 
 def add_pictures(atlas):
     for name, draw in (("font", font), ("title", title), ("dial", dial)):
-        atlas.add(name, draw(), finer=draw)
+        atlas.add(name, draw(), redraw=draw)

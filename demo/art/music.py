@@ -87,7 +87,8 @@ class Band:
                 for t in range(min(length, len(self.noise)))]
 
 
-def lay(start, note, *tracks):
+def mix_in(start, note, *tracks):
+    """Adds a note to each of the tracks."""
     for track in tracks:
         end = min(start + len(note), len(track))
         track[start:end] = array.array("f", map(operator.add, track[start:end], note))
@@ -103,13 +104,13 @@ def play_part(name):
         for half, chord in enumerate(chords.split()):
             for beat, root in enumerate(ROOTS[chord]):
                 now = start + (2 * half + beat) * BEAT
-                lay(now, band.note("tuba", pitch(root, 2 if SCALE[root] >= 4 else 3), BEAT * 3 // 4), middle)
+                mix_in(now, band.note("tuba", pitch(root, 2 if SCALE[root] >= 4 else 3), BEAT * 3 // 4), middle)
                 off = now + int(BEAT * SWING)
                 for tone in CHORDS[chord].split():
-                    lay(off, band.note("banjo", pitch(tone, 4), BEAT // 2), left, middle)
-                lay(off, band.note("brush", 1, BEAT // 3), middle)
+                    mix_in(off, band.note("banjo", pitch(tone, 4), BEAT // 2), left, middle)
+                mix_in(off, band.note("brush", 1, BEAT // 3), middle)
                 if beat:
-                    lay(now, band.note("snare", 1, BEAT // 2), middle)
+                    mix_in(now, band.note("snare", 1, BEAT // 2), middle)
         names = melody.split()
         for place, name in enumerate(names):
             if name != ".":
@@ -117,7 +118,7 @@ def play_part(name):
                 while place + held < 8 and names[place + held] == ".":
                     held += 1
                 now = start + place // 2 * BEAT + (int(BEAT * SWING) if place % 2 else 0)
-                lay(now, band.note("bells", pitch(name), held * BEAT // 2), middle, right)
+                mix_in(now, band.note("bells", pitch(name), held * BEAT // 2), middle, right)
 
     frames = array.array("h", bytes(8 * len(middle)))
     for channel, side in enumerate((left, right)):

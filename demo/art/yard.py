@@ -19,7 +19,8 @@ def lit(normal, shade=1.0):
     return tuple(min(255, (sky + sun * share) * shade) for sky, sun in zip(SKYLIGHT, SUNLIGHT))
 
 
-def word(colour):
+def packed_colour(colour):
+    """Returns the colour as the GPU expects it, with 8 bits per component."""
     red, green, blue = (round(part) for part in colour)
     return red | green << 8 | blue << 16
 

@@ -209,6 +209,7 @@ static void attach(Place* part, const Place* car, int x, int y, int z) {
     part->z = car->z + ((m[2][0] * x + m[2][1] * y + m[2][2] * z) >> 12);
 }
 
+// The depths of the car's parts in its group. Parts at a greater depth are drawn first.
 enum {
     SHADOW = GROUP_DEPTHS - 1,
     BEHIND = SHADOW - 1,

@@ -21,7 +21,7 @@ static void draw_speedometer(const Car* car, int x, int y) {
     x += MIDDLE;
     y += MIDDLE;
     const int side_x = (up * 3 + 2048) >> 12, side_y = (across * 3 + 2048) >> 12;
-    ADD_PACKET(DEPTH_FRONT, 0x20000000 | GPU_RGB(200, 40, 32),
+    ADD_PACKET(DEPTH_FRONT, GPU_TRIANGLE | GPU_RGB(200, 40, 32),
                GPU_XY(x + (across * LENGTH >> 12), y - (up * LENGTH >> 12)),
                GPU_XY(x + side_x, y + side_y), GPU_XY(x - side_x, y - side_y));
     draw_picture(TEXTURE_DIAL, x - MIDDLE, y - MIDDLE, 0, 0, 56, 56, GPU_NEUTRAL);

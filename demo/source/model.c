@@ -94,7 +94,7 @@ void draw_model(const Model* model, const Place* place, int variant, int first_d
         uint32_t* packet = next_packet;
         packet[1] = projected->colours[a];
         packet[2] = projected->screen[a];
-        packet[3] = (uint32_t)texture->colours << 16 | ((above & 0xFFFF) + origin);
+        packet[3] = (uint32_t)texture->palette << 16 | ((above & 0xFFFF) + origin);
         packet[4] = projected->colours[b];
         packet[5] = projected->screen[b];
         packet[6] = (place & 0xFFFF0000) | ((above >> 16) + origin);
@@ -142,7 +142,7 @@ void draw_shadow(const Place* place, int half_width, int half_length, int depth)
         return;
     }
     packet[1] = GPU_TEXTURED_QUAD | GPU_BLENDED | GPU_NEUTRAL;
-    packet[3] = (uint32_t)texture->colours << 16 | top | left;
+    packet[3] = (uint32_t)texture->palette << 16 | top | left;
     packet[5] = (at & 0xFFFF0000) | top | (left + 31);
     packet[7] = (top + (31 << 8)) | left;
     packet[9] = (top + (31 << 8)) | (left + 31);

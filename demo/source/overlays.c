@@ -3,17 +3,17 @@
 #include "kernel_calls.h"
 
 #define TITLE_ADDRESS 0x80010000u
-#define FILM_ADDRESS 0x801C0000u
+#define MOVIE_ADDRESS 0x801C0000u
 #define ARRANGEMENT_ADDRESS 0x801F2000u
 
 uint32_t work_memory[0x60000 / 4];
 
-int read_disc_file(const char* name, void* to, int room) {
+int read_disc_file(const char* name, void* to, int capacity) {
     int size = -1;
     while (size <= 0) {
         const int file = open_file(name, OPEN_READ);
         if (file >= 0) {
-            size = read_file(file, to, room);
+            size = read_file(file, to, capacity);
             close_file(file);
         }
     }
@@ -21,8 +21,8 @@ int read_disc_file(const char* name, void* to, int room) {
 }
 
 static void load(const char* name, uint32_t address) {
-    enum { LARGEST = 0x20000 };
-    read_disc_file(name, (void*)address, LARGEST);
+    enum { MAX_BYTES = 0x20000 };
+    read_disc_file(name, (void*)address, MAX_BYTES);
     flush_cache();
 }
 
@@ -33,9 +33,9 @@ Arrangement* load_arrangement(int number) {
     return (Arrangement*)ARRANGEMENT_ADDRESS;
 }
 
-Film* load_film(void) {
-    load("cdrom:\\PARTS\\FILM.OVL;1", FILM_ADDRESS);
-    return (Film*)FILM_ADDRESS;
+Movie* load_movie(void) {
+    load("cdrom:\\PARTS\\FILM.OVL;1", MOVIE_ADDRESS);
+    return (Movie*)MOVIE_ADDRESS;
 }
 
 void load_title(Title* title) {

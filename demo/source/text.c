@@ -13,7 +13,7 @@ void draw_picture(int texture, int x, int y, int u, int v, int width, int height
     const uint32_t right = minimum(left + width, 255),
                    bottom = minimum(top + (height << 8), 0xFF00);
     ADD_PACKET(DEPTH_FRONT, GPU_TEXTURED_QUAD | colour, GPU_XY(x, y),
-               (uint32_t)picture->colours << 16 | top | left, GPU_XY(x + width, y),
+               (uint32_t)picture->palette << 16 | top | left, GPU_XY(x + width, y),
                (place & 0xFFFF0000) | top | right, GPU_XY(x, y + height), bottom | left,
                GPU_XY(x + width, y + height), bottom | right);
 }

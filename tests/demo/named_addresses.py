@@ -11,27 +11,27 @@ import types
 
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 sys.path.insert(0, str(ROOT / "tools"))
-from guest.places import NAMED, with_places  # noqa: E402
+from guest.places import NAMED, with_addresses  # noqa: E402
 from guest.program import ADDRESS, Program  # noqa: E402
 from guest.toolchain import Symbol  # noqa: E402
 
 text = (ROOT / "demo/game.toml").read_text()
 built = pathlib.Path(sys.argv[1])
-assert not built.exists() or with_places(text, Program(built, ADDRESS)) == text, "demo/build.py has not seen it"
+assert not built.exists() or with_addresses(text, Program(built, ADDRESS)) == text, "demo/game.toml is out of date"
 
 names = sorted({name for match in NAMED.finditer(text) for name in match[5].split(", ")})
 assert {"vsync", "sight_left_edge", "sight_distance_test"} <= set(names), names
 program = types.SimpleNamespace(address=0x80010000, data=b"\x78\x56\x34\x12" * 0x100,
                                 symbols=[Symbol(0x80010000 + 4 * i, "NOTYPE", name) for i, name in enumerate(names)])
-moved = with_places(text, program)
+moved = with_addresses(text, program)
 for symbol in program.symbols:
     assert f'"0x{symbol.address:08X}"' in moved, symbol
 assert 'expected = "0x12345678"' in moved
 
-lost = program.symbols.pop().name
+missing = program.symbols.pop().name
 problem = None
 try:
-    with_places(text, program)
+    with_addresses(text, program)
 except SystemExit as exit:
     problem = str(exit)
-assert problem and lost in problem, problem
+assert problem and missing in problem, problem

@@ -35,10 +35,10 @@ class Program:
         text = self.data + bytes(4)
         text += bytes(-len(text) % SECTOR)
         header = bytearray(SECTOR)
-        places = {symbol.name: symbol.address for symbol in self.symbols}
-        bss, end = places["bss_start"], places["bss_end"]
+        addresses = {symbol.name: symbol.address for symbol in self.symbols}
+        bss, end = addresses["bss_start"], addresses["bss_end"]
         header[:8] = b"PS-X EXE"
-        struct.pack_into("<10I", header, 0x10, places["start"], 0, self.address, len(text), 0, 0,
+        struct.pack_into("<10I", header, 0x10, addresses["start"], 0, self.address, len(text), 0, 0,
                          bss, end - bss, STACK_TOP, 0)
         header[0x7E0:0x7E8] = b"TSRNGRD1"
         struct.pack_into("<I", header, 0x7E8, (len(text) - len(self.data)) & ~3)
