@@ -67,7 +67,7 @@ class TranslatedCode : public testing::Test {
         psx_write_word(0x80000080, 0x3C1A0000 | HANDLER >> 16);
         psx_write_word(0x80000084, 0x275A0000 | (HANDLER & 0xFFFF));
         psx_write_word(0x80000088, 0x03400008);
-        psx_write_word(0x1F801074, 1 << IRQ_VBLANK);
+        psx_write_word(PORT_IRQ_MASK, 1 << IRQ_VBLANK);
         cpu.cop0[COP0_SR] = 0x401;
     }
 

@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Runs the measuring programs and prints what they found: measure.py BUILD_FOLDER GAME DISC"""
+"""Runs the measuring programs and prints their results: measure.py BUILD_FOLDER GAME DISC"""
 
 import collections
 import json

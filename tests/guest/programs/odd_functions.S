@@ -96,19 +96,19 @@ case_3: jr      $ra
 # call.
         function odd_calls
         move    $t9, $ra
-        jal     takes_word_behind_call
+        jal     takes_word_after_call
         move    $v0, $a0
         .word   0x00001234
         address $t0, returns_by_t7
         jalr    $t7, $t0
         addiu   $v0, $v0, 2
-        bltzal  $zero, takes_word_behind_call
+        bltzal  $zero, takes_word_after_call
         nop
         address $t0, here
 here:   subu    $t0, $t0, $ra
         jr      $t9
         addu    $v0, $v0, $t0
-takes_word_behind_call:
+takes_word_after_call:
         lw      $t0, 0($ra)
         addiu   $ra, $ra, 4
         jr      $ra
