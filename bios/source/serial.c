@@ -25,7 +25,7 @@ int change_clear_pad(int on) {
 }
 
 void serial_select(int port) {
-    SIO_CTRL = SIO_CTRL_SELECT | SIO_CTRL_ACKNOWLEDGE | port << 13;
+    SIO_CTRL = SIO_CTRL_SELECT | SIO_CTRL_ACKNOWLEDGE | port << SIO_CTRL_PORT_BIT;
     (void)SIO_DATA;
     I_STAT = ~IRQ_SERIAL;
 }

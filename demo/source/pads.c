@@ -3,7 +3,8 @@
 #include "kernel_calls.h"
 #include "maths.h"
 
-enum { WITH_STICKS = 0x70, DEAD_ZONE = 20 };
+enum { WITH_STICKS = 0x70 };  // upper half of the pad's ID
+enum { DEAD_ZONE = 20 };
 
 Pad pads[2];
 

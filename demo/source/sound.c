@@ -8,7 +8,7 @@
 #include "ports.h"
 
 enum {
-    SOUND_MEMORY = 0x1010,
+    SOUND_MEMORY = 0x1010,  // as in art/c_tables.py
     BLOCK_WORDS = 16,
     PITCH = 0x800,  // 22050 Hz
     FIRST_FREE_VOICE = CARS,

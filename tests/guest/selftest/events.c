@@ -1,3 +1,4 @@
+// Tests events: before and after they are enabled, and with a handler that delivers its own event.
 #include "selftest.h"
 
 #define CLASS_OWN 0xF3000001u

@@ -18,7 +18,7 @@
 enum { SIO_STAT_RECEIVED = 0x002, SIO_STAT_ACKNOWLEDGE = 0x080, SIO_STAT_INTERRUPT = 0x200 };
 
 // SIO_CTRL_SELECT also enables the interrupt that a device raises when it acknowledges a byte.
-enum { SIO_CTRL_SELECT = 0x1003, SIO_CTRL_ACKNOWLEDGE = 0x0010 };
+enum { SIO_CTRL_SELECT = 0x1003, SIO_CTRL_ACKNOWLEDGE = 0x0010, SIO_CTRL_PORT_BIT = 13 };
 
 // ---- Interrupts ----
 
