@@ -95,7 +95,8 @@ class Tables:
                   f"{len(model.vertices) + missing}, {len(rows)}}}"])
 
     def header(self):
-        return "#pragma once\n\n#include \"model.h\"\n#include \"solids.h\"\n#include \"sound.h\"\n#include \"surface.h\"\n\n" + "\n".join(self.declarations) + "\n"
+        includes = "".join(f'#include "{name}.h"\n' for name in ("model", "solids", "sound", "surface"))
+        return f"#pragma once\n\n{includes}\n" + "\n".join(self.declarations) + "\n"
 
     def source(self):
         return "#include \"art.h\"\n\n" + "\n\n".join(self.definitions) + "\n"

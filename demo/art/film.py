@@ -204,8 +204,11 @@ class Stage:
             self.wheels[int(distance / 3) % 5].draw(frame, left + axle * CAR_SCALE - 11.5, top + 41)
         if number >= NAME:
             since = number - NAME
-            fall = -100 + since * 18 if since < 6 else 4 - 9 * abs(math.sin((since - 6) * 0.7)) * math.exp((6 - since) * 0.3)
-            self.name.draw(frame, 32, fall)
+            if since < 6:
+                top = -100 + since * 18
+            else:  # bounces
+                top = 4 - 9 * abs(math.sin((since - 6) * 0.7)) * math.exp((6 - since) * 0.3)
+            self.name.draw(frame, 32, top)
         light = min(1, (number + 1) / 6)
         return bytes(frame), light
 

@@ -215,7 +215,7 @@ int main(int argc, char** argv) {
                             }) /
                             routine.rounds;
         const GuestRun translated = run_guest(&cpu, i, routine.rounds);
-        const double native_ratio = translated.seconds_per_round / host;
+        const double host_ratio = translated.seconds_per_round / host;
         const double interpreter_ratio =
             interpreted_runs[i].seconds_per_round / translated.seconds_per_round;
         const double library_ratio =
@@ -224,11 +224,11 @@ int main(int argc, char** argv) {
         printf("| %-11s %10.1f %11.1f %10.1f %12.1f %9.2f %9.1f %10.0f%s\n", routine.name,
                host * 1e6, translated.seconds_per_round * 1e6,
                library_runs[i].seconds_per_round * 1e6, interpreted_runs[i].seconds_per_round * 1e6,
-               native_ratio, interpreter_ratio, translated.times_console,
+               host_ratio, interpreter_ratio, translated.times_console,
                right ? "" : "  WRONG RESULT");
         same = same && right;
         if (i < COMPARED) {
-            of_native *= std::pow(native_ratio, 1.0 / COMPARED);
+            of_native *= std::pow(host_ratio, 1.0 / COMPARED);
             over_interpreter *= std::pow(interpreter_ratio, 1.0 / COMPARED);
             of_libraries *= std::pow(library_ratio, 1.0 / COMPARED);
         } else {

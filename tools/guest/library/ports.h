@@ -48,8 +48,8 @@ enum { DMA_MDEC_IN, DMA_MDEC_OUT, DMA_GPU, DMA_CD, DMA_SPU, DMA_EXPANSION, DMA_C
 #define DMA_ENABLE PORT32(0x1F8010F0)
 #define DMA_INTERRUPTS PORT32(0x1F8010F4)
 
-#define DMA_CHANNEL(channel) (8 << 4 * (channel))  // for DMA_ENABLE
-#define RAM_OFFSET(pointer) ((uint32_t)(pointer)&0x1FFFFF)
+#define DMA_CHANNEL(channel) (8 << 4 * (channel))           // for DMA_ENABLE
+#define RAM_OFFSET(pointer) ((uint32_t)(pointer)&0x1FFFFF)  // for DMA_ADDRESS
 
 // For DMA_CONTROL.
 enum {
