@@ -33,8 +33,66 @@ static bool open_without_events(void) {
     return true;
 }
 
+static volatile int answers;
+
+static int drive_pending(void) {
+    return I_STAT & I_MASK & IRQ_CD;
+}
+
+// Acknowledges an answer of the drive, and is still running when the second one comes.
+static void acknowledge_answer(int verdict) {
+    (void)verdict;
+    CD_PORT(0) = 1;
+    CD_PORT(3) = CD_ACKNOWLEDGE;
+    I_STAT = ~IRQ_CD;
+    if (++answers == 1) {
+        while (!(I_STAT & IRQ_CD)) {
+        }
+    }
+}
+
+static void send_command(int number) {
+    CD_PORT(0) = 0;
+    CD_PORT(1) = number;
+}
+
+// Uses the drive without the kernel's driver. The kernel may acknowledge the drive's interrupts
+// only if the program has no handler for them.
+static bool use_own_driver(void) {
+    enum { GET_STATUS = 0x01, PAUSE = 0x09 };  // PAUSE is answered twice
+    enum { SPEC_INTERRUPT = 0x1000 };
+    static InterruptHandler handler = {.handle = acknowledge_answer, .is_mine = drive_pending};
+    const uint32_t event =
+        open_event(CLASS_CD, SPEC_INTERRUPT, EVENT_CALLS, (void (*)(void))acknowledge_answer);
+    I_MASK |= IRQ_CD;
+    for (int by_event = 0; by_event < 2; by_event++) {
+        by_event ? enable_event(event) : enqueue_handler(1, &handler);
+        answers = 0;
+        send_command(PAUSE);
+        for (int frame = 0; frame < 20 && answers < 2; frame++) {
+            wait_for_vblank();
+        }
+        by_event ? close_event(event) : (int)dequeue_handler(1, &handler);
+        EXPECT_EQUAL(answers, 2);
+    }
+
+    // Without a handler, an answer that waits must not slow the program down.
+    send_command(GET_STATUS);
+    CD_PORT(0) = 1;
+    while (!(CD_PORT(3) & 7)) {
+    }
+    TIMER_MODE(2) = 0x200;  // counts every eighth cycle, from 0
+    for (volatile int turn = 0; turn < 20; turn++) {
+    }
+    const uint32_t time = TIMER_COUNT(2);
+    CD_PORT(3) = CD_ACKNOWLEDGE;
+    EXPECT(time < 2000);
+    return true;
+}
+
 bool test_disc(void) {
     static uint8_t data[6 * SECTOR];
+    enter_critical_section();  // the kernel waits for the drive, and turns interrupts on
     const int file = open_file("cdrom:\\DATA\\PATTERN.BIN;1", OPEN_READ);
     EXPECT(file >= 0);
     EXPECT_EQUAL(read_file(file, data, sizeof data), sizeof data);
@@ -50,5 +108,5 @@ bool test_disc(void) {
     EXPECT(first_file("cdrom:\\DATA\\PAT*", &entry) == &entry);
     EXPECT_EQUAL(entry.size, FILE_SIZE);
     EXPECT(!next_file(&entry));
-    return open_without_events();
+    return open_without_events() && use_own_driver();
 }
