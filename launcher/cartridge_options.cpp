@@ -45,6 +45,9 @@ bool back_up_save(const fs::path& save) {
 }
 
 // ---- The password that a game keeps in its save ----
+//
+// A record of 22 bytes: the magic text (7), the version (1), twelve digits from 1 to 8, their check
+// byte, and a zero.
 
 constexpr char PASSWORD_MAGIC[] = "QRTPASS";
 constexpr size_t PASSWORD_DIGITS = 12, PASSWORD_RECORD = 7 + 1 + PASSWORD_DIGITS + 2;
@@ -108,7 +111,7 @@ void forget_patched_rom(LauncherModel& m) {
 
 }  // namespace
 
-// ---- Transfer paks ----
+// ---- Transfer Paks ----
 
 void model_inspect_pak(LauncherModel& m, int port) {
     LauncherModel::Pak& pak = m.paks[size_t(port)];

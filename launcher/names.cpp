@@ -1,4 +1,4 @@
-// Fixed names, and texts that several pages show.
+// Names of buttons, hotkeys, pages and devices, and the messages for the lobby service's errors.
 #include <fmt/format.h>
 
 #include <algorithm>

@@ -195,9 +195,8 @@ struct Automatch {
     int state;
 
     bool queued() const { return state == AUTOMATCH_QUEUED; }
-    bool answers() const {
-        return state >= AUTOMATCH_OFFERED;
-    }  // a match was found, and the player must answer
+    // A match was found. The player is asked to accept it, or has already done so.
+    bool answers() const { return state >= AUTOMATCH_OFFERED; }
     bool clickable() const { return offered && !answers(); }
 };
 

@@ -1,5 +1,5 @@
-// Calls the lobby service, which the calling program provides. Any of its callbacks may be missing,
-// or the whole service. Main thread.
+// Calls the lobby service, which the calling program may provide. Callbacks that it doesn't offer
+// are null; `slot` is the callback to use. Main thread.
 #pragma once
 
 #include <cstring>
@@ -16,13 +16,14 @@ inline const LobbyService* lobby_service(const LauncherModel& m) {
     return m.game.netplay_available ? m.game.netplay : nullptr;
 }
 
+// Returns true if the service offers all of these callbacks.
 template <typename... Slots>
 bool lobby_offers(const LauncherModel& m, Slots... slots) {
     const LobbyService* service = lobby_service(m);
     return service && ((service->*slots != nullptr) && ...);
 }
 
-// Returns the result of one of the callbacks, or `otherwise` if it is missing.
+// Calls a callback and returns its result, or returns `otherwise` if it is missing.
 template <typename Answer, typename... Wanted, typename... Given>
 Answer lobby_ask(const LauncherModel& m, Answer (*LobbyService::*slot)(void*, Wanted...),
                  std::type_identity_t<Answer> otherwise, Given... given) {
@@ -39,6 +40,7 @@ std::vector<ListRecord<Record>> lobby_list(const LauncherModel& m,
                    : std::vector<ListRecord<Record>>();
 }
 
+// Calls a callback, if it isn't missing, and ignores its result.
 template <typename Answer, typename... Wanted, typename... Given>
 void lobby_tell(const LauncherModel& m, Answer (*LobbyService::*slot)(void*, Wanted...),
                 Given... given) {

@@ -92,8 +92,9 @@ void draw_battery_save(LauncherModel& m) {
     }
 }
 
-// ---- Paks --------------------------------------------------------------------------------------
+// ---- Transfer Paks -----------------------------------------------------------------------------
 
+// `color` is the one in BrannicLauncherCPak.
 void draw_cartridge(ImVec2 at, float size, int color) {
     static constexpr ThemeColor COLORS[] = {
         {0.45f, 0.48f, 0.55f}, {0.80f, 0.22f, 0.20f}, {0.22f, 0.42f, 0.85f},

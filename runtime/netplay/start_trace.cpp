@@ -51,7 +51,7 @@ Trace consumer(
     "start-consumer ON (PSX_START_CONSUMER=1 — per-sim Start bit at SIO apply; hold Start "
     "offline + online; compare game-visible timelines)");
 
-// The last record of a slot.
+// What was last logged for one of the three pad slots.
 struct Seen {
     bool any = false;
     int start = 0;
