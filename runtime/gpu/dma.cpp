@@ -33,6 +33,7 @@ bool g_dma_words_are_watched;
 namespace {
 
 constexpr uint32_t DPCR_OFFSET = 0x70;
+constexpr uint32_t DPCR_AT_POWER_ON = 0x07654321;
 constexpr uint32_t DICR_OFFSET = 0x74;
 
 constexpr uint32_t DICR_FORCE = 1u << 15;
@@ -312,7 +313,7 @@ bool parse(const void* data, uint32_t length, DmaState& state) {
 
 void dma_init() {
     g_dma = {};
-    g_dma.dpcr = 0x07654321;
+    g_dma.dpcr = DPCR_AT_POWER_ON;
     std::fill_n(s_initiators, DMA_CHANNELS, 0u);
     dma_history_reset();
 }
@@ -335,7 +336,7 @@ uint32_t dma_read(uint32_t address) {
     }
     if (offset < DPCR_OFFSET && offset % 4 == 0) {
         const DmaChannel& ch = g_dma.channels[offset / 16];
-        if (offset == 16 * DMA_GPU + 8) {
+        if (offset == 16 * DMA_GPU + DMA_CHCR) {
             dma_history_poll(g_dma.walk.active);
         }
         const uint32_t registers[4] = {ch.madr, ch.bcr, ch.chcr, 0};
@@ -363,13 +364,13 @@ void dma_write_masked(uint32_t address, uint32_t value, uint32_t mask) {
         const uint32_t channel = offset / 16;
         DmaChannel& ch = g_dma.channels[channel];
         switch (offset % 16) {
-            case 0:
+            case DMA_MADR:
                 ch.madr = merged(ch.madr);
                 break;
-            case 4:
+            case DMA_BCR:
                 ch.bcr = merged(ch.bcr);
                 break;
-            case 8:
+            case DMA_CHCR:
                 ch.chcr = merged(ch.chcr);
                 if (mask & DMA_STARTED) {
                     if (!(value & DMA_STARTED)) {

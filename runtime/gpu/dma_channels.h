@@ -15,6 +15,9 @@ inline constexpr uint32_t DMA_STARTED = 1u << 24;
 inline constexpr uint32_t DMA_TRIGGER = 1u << 28;
 enum DmaSync { DMA_SYNC_MANUAL, DMA_SYNC_BLOCKS, DMA_SYNC_LIST };
 
+// Offsets of a channel's registers; each channel has 16 bytes.
+enum DmaRegister : uint32_t { DMA_MADR = 0, DMA_BCR = 4, DMA_CHCR = 8 };
+
 struct DmaChannel {
     uint32_t madr, bcr, chcr;
 

@@ -85,23 +85,22 @@ void decode_rectangle(const uint32_t* words, const DrawContext& context, DrawCom
 }  // namespace
 
 bool draw_decode(const uint32_t* words, const DrawContext& context, DrawCommand& command) {
-    const uint32_t opcode = words[0] >> 24;
-    command.opcode = uint8_t(opcode);
+    command.opcode = uint8_t(words[0] >> 24);
     command.source = context.source;
     command.texpage = uint16_t(context.texpage);
     command.clut_x = command.clut_y = command.bank = 0;
     command.palette_in_vram = false;
-    switch (opcode >> 5) {
-        case 1:
+    switch (words[0] & GP0_KIND) {
+        case GP0_POLYGON:
             decode_polygon(words, context, command);
             break;
-        case 2:
+        case GP0_LINE:
             if (words[0] & GP0_OPEN_LINE) {
                 return false;
             }
             decode_line(words, context, command);
             break;
-        case 3:
+        case GP0_RECTANGLE:
             decode_rectangle(words, context, command);
             break;
         default:

@@ -37,12 +37,32 @@ void gp0_draw_segment(int x0, int y0, uint16_t color0, int x1, int y1, uint16_t 
 
 // ---- Formats of the command words ----
 
+// The top three bits of a command word, which say what kind of command it is.
+constexpr uint32_t GP0_KIND = 7u << 29;
+
+// Returns true if the word starts a polygon, line or rectangle.
+constexpr bool gp0_draws(uint32_t word) {
+    return word >= GP0_POLYGON && word < GP0_COPY;
+}
+
 constexpr uint32_t GP0_RAW_TEXTURE = 1u << 24;
 constexpr uint32_t GP0_SEMI_TRANSPARENT = 1u << 25;
 constexpr uint32_t GP0_TEXTURED = 1u << 26;
 constexpr uint32_t GP0_QUAD = 1u << 27;
 constexpr uint32_t GP0_OPEN_LINE = 1u << 27;
 constexpr uint32_t GP0_SHADED = 1u << 28;
+// Sizes of rectangles. Others have their size in the last word.
+constexpr uint32_t GP0_SIZE_1 = 1u << 27;
+constexpr uint32_t GP0_SIZE_8 = 2u << 27;
+constexpr uint32_t GP0_SIZE_16 = 3u << 27;
+
+// Bits that don't change a command's shape or length.
+constexpr uint32_t GP0_STYLE_BITS = GP0_RAW_TEXTURE | GP0_SEMI_TRANSPARENT;
+
+// Returns the top byte of a command without its style bits, to compare it with DrawCommand::opcode.
+constexpr uint32_t gp0_shape(uint32_t opcode) {
+    return opcode & ~(GP0_STYLE_BITS >> 24);
+}
 
 constexpr int sign_extend_11(uint32_t value) {
     return int32_t(value << 21) >> 21;

@@ -150,23 +150,23 @@ void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count) 
         read_first_words(s.uploads.newest());
         s.upload_runs = false;
     }
-    const uint32_t opcode = words[0] >> 24;
-    if (census.on && opcode >= 0x20 && opcode < 0x80) {
+    const uint32_t kind = words[0] & GP0_KIND;
+    if (census.on && gp0_draws(words[0])) {
         take_census(source, words, count);
     }
-    if (opcode >> 5 == 5 && s.uploads.total() < s.uploads.CAPACITY) {
+    if (kind == GP0_WRITE_VRAM && s.uploads.total() < s.uploads.CAPACITY) {
         s.uploads.add(transfer(words));
         s.upload_runs = true;
-    } else if (opcode >> 5 == 6) {
+    } else if (kind == GP0_READ_VRAM) {
         read_first_words(s.downloads.add(transfer(words)));
     }
     if (!s.frozen) {
         Gp0Record record = {.source = source,
                             .ordering_table = gp0_ot_rank,
                             .word_count = count,
-                            .mixing = {0xE1000000 | gpu.texpage() | gpu.dither_enabled << 9 |
+                            .mixing = {GP0_DRAW_MODE | gpu.texpage() | gpu.dither_enabled << 9 |
                                            gpu.draw_to_display << 10,
-                                       0xE6000000 | gpu.set_mask_bit | gpu.check_mask_bit << 1},
+                                       GP0_MASK_BITS | gpu.set_mask_bit | gpu.check_mask_bit << 1},
                             .caller = caller()};
         std::copy_n(words, std::min<uint32_t>(count, GP0_RING_WORDS), record.words);
         s.commands.add(record);
@@ -174,7 +174,8 @@ void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count) 
 }
 
 void gpu_history_note_polygon(const DrawCommand& polygon) {
-    if (!s.captures_quads || polygon.opcode >> 2 != 0x38 >> 2) {
+    constexpr uint32_t SHADED_QUAD = (GP0_POLYGON | GP0_QUAD | GP0_SHADED) >> 24;
+    if (!s.captures_quads || gp0_shape(polygon.opcode) != SHADED_QUAD) {
         return;
     }
     GpuQuadRecord& quad = s.quads[s.quad_count++];
@@ -201,7 +202,7 @@ void Gp0Record::list_fields(uint64_t number, JsonObject& to) const {
             {"func", hex(caller.function)},
             {"ra", hex(caller.ra)},
             {"w", hex_words(words, std::min<uint32_t>(word_count, GP0_RING_WORDS))}});
-    if (words[0] >> 24 == 0x80) {
+    if (words[0] >> 24 == GP0_COPY >> 24) {
         to.add({{"csp", hex(caller.sp)}, {"bld", hex_words(mixing, std::size(mixing))}});
     }
 }
