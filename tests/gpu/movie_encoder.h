@@ -11,6 +11,7 @@
 namespace movie {
 
 using Block = std::array<double, 64>;  // row by row
+inline constexpr uint16_t END_OF_BLOCK = 0xFE00;
 
 inline double basis(int frequency, int position) {
     return (frequency ? 1 : std::numbers::sqrt2 / 2) *
@@ -64,7 +65,7 @@ inline Block encode(std::vector<uint16_t>& stream, const Block& samples, int sca
             ++run;
         }
     }
-    stream.push_back(0xFE00);
+    stream.push_back(END_OF_BLOCK);
     return transform(kept, true);
 }
 

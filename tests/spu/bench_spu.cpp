@@ -31,7 +31,7 @@ class Bench : public SoundTest {
             spu_output_flush();
         });
         write(IRQ_ADDRESS, 0x4000 / 8);  // never reached
-        write(CONTROL, 0xC0C0);
+        write(CONTROL, ON | SPU_REVERB_WRITES | SPU_IRQ_ENABLE);
         double best = 1e9;
         for (int attempt = 0; attempt < 10; ++attempt) {
             const auto start = std::chrono::steady_clock::now();
@@ -60,7 +60,7 @@ class Bench : public SoundTest {
         write(REVERB_VOLUME + 2, 0x3000);
         write(REVERB_VOICES, 0xFFFF);
         write(REVERB_VOICES + 2, 0x00FF);
-        write(CONTROL, 0xC080);
+        write(CONTROL, ON | SPU_REVERB_WRITES);
         run("24 voices with reverb, a frame at a time", 735);
         run("24 voices with reverb, 32 samples at a time", 32);
         run("24 voices with reverb, sample by sample", 1);
