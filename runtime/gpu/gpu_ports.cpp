@@ -237,7 +237,7 @@ void gpu_write_gp1(uint32_t word) {
         case GP1_ACKNOWLEDGE_IRQ:
             gpu.irq1_flag = 0;
             return;
-        case GP1_DISPLAY_OFF:
+        case GP1_DISPLAY_BLANK:
             if (word & 1 && !gpu.display_disabled) {
                 ws_clear_reveal();
             }

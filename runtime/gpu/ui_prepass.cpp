@@ -197,8 +197,8 @@ bool read_list(uint32_t address, const Screen& screen) {
             if (count < 1 || (word & GP0_KIND) == GP0_WRITE_VRAM || at + uint32_t(count) > length) {
                 break;
             }
-            left = command == GP0_DRAW_AREA_START ? int(word & 0x3FF) : left;
-            right = command == GP0_DRAW_AREA_END ? int(word & 0x3FF) : right;
+            left = command == GP0_AREA_START ? int(word & 0x3FF) : left;
+            right = command == GP0_AREA_END ? int(word & 0x3FF) : right;
             if (rank >= 0 && gp0_draws(word)) {
                 prepass.stats.front = rank;
                 collect(address + 4 + 4 * at, words + at, count,

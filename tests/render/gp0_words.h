@@ -7,30 +7,18 @@
 
 // ---- Commands ----
 
-// The first word of a command that draws also has the colour, in its lower 24 bits. Raw textures
-// are drawn without changing their colours.
-constexpr uint32_t GP0_FILL = 0x02000000;
+// These complete the ones in gpu/gpu_ports.h. The first word of a command that draws also has the
+// colour, in its lower 24 bits. Raw textures are drawn without changing their colours.
 constexpr uint32_t GP0_TRIANGLE = 0x20000000;
 constexpr uint32_t GP0_FLAT_QUAD = 0x28000000, GP0_BLENDED_QUAD = 0x2A000000;
 constexpr uint32_t GP0_TEXTURED_QUAD = 0x2C000000;
 constexpr uint32_t GP0_SHADED_TRIANGLE = 0x30000000, GP0_SHADED_TEXTURED_TRIANGLE = 0x34000000;
-constexpr uint32_t GP0_RECTANGLE = 0x60000000, GP0_BLENDED_RECTANGLE = 0x62000000;
+constexpr uint32_t GP0_BLENDED_RECTANGLE = 0x62000000;
 constexpr uint32_t GP0_RAW_SPRITE = 0x65000000, GP0_BLENDED_RAW_SPRITE = 0x67000000;
 constexpr uint32_t GP0_RAW_SPRITE_16 = 0x7D000000;  // 16 x 16 pixels
-constexpr uint32_t GP0_COPY = 0x80000000, GP0_UPLOAD = 0xA0000000, GP0_DOWNLOAD = 0xC0000000;
 
-// Texture page x / 64 in bits 0-3, blend mode in bits 5-6, texture depth in bits 7-8, dithering in
-// bit 9.
-constexpr uint32_t GP0_DRAW_MODE = 0xE1000000;
-constexpr uint32_t GP0_TEXTURE_WINDOW = 0xE2000000;
-constexpr uint32_t GP0_AREA_START = 0xE3000000, GP0_AREA_END = 0xE4000000;  // x, y << 10
-constexpr uint32_t GP0_DRAW_OFFSET = 0xE5000000;                            // x, y << 11
-constexpr uint32_t GP0_MASK_BITS = 0xE6000000;  // 1: set them, 2: protect pixels that have one
-
-constexpr uint32_t GP1_RESET = 0x00000000, GP1_ABORT_COMMAND = 0x01000000;
-constexpr uint32_t GP1_DISPLAY_ON = 0x03000000, GP1_DISPLAY_OFF = 0x03000001;
-constexpr uint32_t GP1_DISPLAY_START = 0x05000000;                            // x, y << 10
-constexpr uint32_t GP1_320_COLUMNS = 0x08000001, GP1_24_BIT_COLORS = 1 << 4;  // added to it
+constexpr uint32_t GP1_DISPLAY_ON = GP1_DISPLAY_BLANK | 0, GP1_DISPLAY_OFF = GP1_DISPLAY_BLANK | 1;
+constexpr uint32_t GP1_320_COLUMNS = GP1_DISPLAY_MODE | 1, GP1_24_BIT_COLORS = 1 << 4;
 
 // ---- Sending ----
 
@@ -45,7 +33,7 @@ inline void send(std::initializer_list<uint32_t> words) {
 }
 
 inline void upload(int x, int y, int w, int h, uint16_t pixel) {
-    send({GP0_UPLOAD, xy(x, y), xy(w, h)});
+    send({GP0_WRITE_VRAM, xy(x, y), xy(w, h)});
     for (int i = 0; i < w * h; i += 2) {
         gpu_write_gp0(pixel * 0x10001u);
     }
