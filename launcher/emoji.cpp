@@ -68,7 +68,7 @@ bool is_between(uint32_t code, uint32_t first, uint32_t last) {
     return code >= first && code <= last;
 }
 bool is_flag_letter(uint32_t code) {
-    return is_between(code, 0x1F1E6, 0x1F1FF);
+    return is_between(code, FLAG_LETTER_A, FLAG_LETTER_Z);
 }
 bool is_skin_tone(uint32_t code) {
     return is_between(code, 0x1F3FB, 0x1F3FF);

@@ -55,14 +55,14 @@ void store_captured(LauncherModel& m, int value, int32_t (&assists)[LAUNCHER_ASS
 
 void launcher_model_cycle_player_src(LauncherModel& m, int player) {
     player = valid_player(player);
-    m.settings.player_source[player] = (m.settings.player_source[player] + 1) % 3;
+    m.settings.player_source[player] = (m.settings.player_source[player] + 1) % LAUNCHER_SOURCES;
     update_pad_mode(m, player);
 }
 
 void launcher_model_set_source(LauncherModel& m, int player, int source, int pad_instance,
                                std::string_view name, std::string_view guid) {
     player = valid_player(player);
-    source = std::clamp(source, 0, 2);
+    source = std::clamp<int>(source, LAUNCHER_SOURCE_NONE, LAUNCHER_SOURCE_GAMEPAD);
     const bool gamepad = source == LAUNCHER_SOURCE_GAMEPAD;
     m.settings.player_source[player] = source;
     m.settings.pad_id[player] = gamepad && pad_instance > 0 ? pad_instance + 1 : 0;

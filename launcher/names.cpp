@@ -66,7 +66,8 @@ const char* launcher_view_name(int view) {
 
 std::string launcher_model_player_src_label(const LauncherModel& m, int player) {
     player = std::clamp(player, 0, LAUNCHER_PLAYERS - 1);
-    const int source = std::clamp(m.settings.player_source[player], 0, 2);
+    const int source = std::clamp<int>(m.settings.player_source[player], LAUNCHER_SOURCE_NONE,
+                                       LAUNCHER_SOURCE_GAMEPAD);
     if (source == LAUNCHER_SOURCE_KEYBOARD && player == 0 && m.game.mouse_offered &&
         m.settings.mouse_enabled) {
         return "Keyboard + Mouse";

@@ -201,8 +201,7 @@ void draw_multitap(LauncherModel& m) {
     tooltip(
         "Host-enforced DualShock sticks on multitap tap seats for this match "
         "(match_caps.multitap_analog). Off = faithful digital taps. Peers apply the host setting "
-        "at "
-        "launch.");
+        "at launch.");
 }
 
 }  // namespace

@@ -56,7 +56,7 @@ void draw_spectators(LauncherModel& m, const LobbySnapshot& room) {
 }
 
 void draw_bios_note(const LauncherModel& m, const LobbySnapshot& room) {
-    bool host_seen = false, host_open = false, all_retail = true;
+    bool host_seen = false, host_uses_openbios = false, all_retail = true;
     for (int i = 0; i < room.seat_count; i++) {
         const LobbySeat& seat = room.seats[static_cast<size_t>(i)];
         if (!seat_taken(seat)) {
@@ -64,32 +64,32 @@ void draw_bios_note(const LauncherModel& m, const LobbySnapshot& room) {
         }
         all_retail &= seat.bios_known && seat.has_retail_bios;
         host_seen |= seat.is_host != 0;
-        host_open |= seat.is_host && (!seat.bios_known || seat.uses_openbios);
+        host_uses_openbios |= seat.is_host && (!seat.bios_known || seat.uses_openbios);
     }
     if (m.profile != &kSystemProfilePsx || !host_seen) {
         return;
     }
     gap(8);
     text_wrapped(
-        host_open || all_retail ? g_th->ok : g_th->warn,
+        host_uses_openbios || all_retail ? g_th->ok : g_th->warn,
         fmt::format("{}\nNote: Save states are not cross compatible with SCPH1001 and "
                     "OpenBIOS sessions",
-                    host_open    ? "Host has selected OpenBIOS for this session."
-                    : all_retail ? "All users agree on proprietary BIOS SCPH1001.bin for "
-                                   "this session."
-                                 : "1 or more users lacks proprietary BIOS, using OpenBIOS "
-                                   "for this session instead."));
+                    host_uses_openbios ? "Host has selected OpenBIOS for this session."
+                    : all_retail       ? "All users agree on proprietary BIOS SCPH1001.bin for "
+                                         "this session."
+                                       : "1 or more users lacks proprietary BIOS, using OpenBIOS "
+                                         "for this session instead."));
 }
 
 void draw_swap_state(LauncherModel& m) {
     switch (lobby_ask(m, &LobbyService::room_swap_status, 0)) {
-        case 1:
+        case SEAT_SWAP_WAITING:
             text_wrapped(g_th->text_dim, "Waiting for the other player to accept the seat swap…");
             break;
-        case 2:
+        case SEAT_SWAP_ACCEPTED:
             lobby_tell(m, &LobbyService::room_clear_swap_status);
             break;
-        case -1:
+        case SEAT_SWAP_DECLINED:
             text(g_th->warn, "That player kept their seat.");
             ImGui::SameLine(0, g_th->space_sm);
             if (button("OK##swapres", {44, 26})) {

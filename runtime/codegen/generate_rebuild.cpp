@@ -186,8 +186,7 @@ constexpr char CHECKING_TOOLS[] = "Checking native build tools…";
 constexpr float CHECKING_TOOLS_AT = 0.02f;
 constexpr char NO_PYTHON[] =
     "No usable Python. Install the portable toolchain step (includes CPython under python/), or "
-    "set "
-    "DUNHOLT_PYTHON.";
+    "set DUNHOLT_PYTHON.";
 
 bool project_is_writable() {
     const fs::path probe = s.project_root / PROBE_FILE;

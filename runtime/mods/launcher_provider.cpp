@@ -203,7 +203,7 @@ int package_get(void*, int index, BrannicLauncherCModPackage* out) {
     copy_text(out->source_url, package->source_url);
     out->enabled = any_feature_enabled(*package, manager().selection_of(package->id));
     out->option_count = int32_t(package->options.size());
-    out->removable = package->origin != ModPackageOrigin::INSTALLED ? LAUNCHER_MOD_STAYS
+    out->removable = package->origin != ModPackageOrigin::INSTALLED ? LAUNCHER_MOD_PERMANENT
                      : is_in_use(*package) ? LAUNCHER_MOD_REMOVABLE_WHEN_OFF
                                            : LAUNCHER_MOD_REMOVABLE;
     return 1;

@@ -206,8 +206,7 @@ std::string netplay_bios_describe_refusal(const NetplayBiosDecision& decision,
     const auto is_player = [&](int index) { return index >= 0 && index < int(offers.size()); };
     if (!is_player(decision.index_a) || !is_player(decision.index_b)) {
         return "A player has no usable BIOS dump for this game (or an older build), and not "
-               "everyone "
-               "has OpenBIOS.";
+               "everyone has OpenBIOS.";
     }
     const auto name = [&](int index) {
         return netplay_bios_describe_crc(offers[size_t(index)].dump_crc);

@@ -51,19 +51,21 @@ Trace consumer(
     "start-consumer ON (PSX_START_CONSUMER=1 — per-sim Start bit at SIO apply; hold Start "
     "offline + online; compare game-visible timelines)");
 
-// What was last logged for one of the three pad slots.
+// What was last logged for a pad slot.
 struct Seen {
     bool any = false;
     int start = 0;
     uint32_t frame = 0;
 };
 
+constexpr int PAD_SLOTS = 3;
+
 struct {
     uint32_t samples = 0, notes = 0, offline_frames = 0;
-    Seen slots[3];
+    Seen slots[PAD_SLOTS];
 } state;
 
-const char* word(int sample) {
+const char* sample_text(int sample) {
     return sample < 0 ? "na" : sample ? "1" : "0";
 }
 
@@ -101,8 +103,9 @@ void psx_start_bisect_log(const char* path, uint32_t frame, int device, int capt
         stderr,
         "tessarune: start-bisect n=%u mode=offline path=%s wall_ms=%u sim=%u sdl=%s cap=%s "
         "deb=%s sio=%s latch=%d tip_hold=%d resim=%d\n",
-        ++state.samples, path ? path : "?", now_ms(), frame, word(device), word(captured),
-        word(debounced), word(serial_port), latch != 0, tip_hold != 0, resimulating != 0);
+        ++state.samples, path ? path : "?", now_ms(), frame, sample_text(device),
+        sample_text(captured), sample_text(debounced), sample_text(serial_port), latch != 0,
+        tip_hold != 0, resimulating != 0);
 }
 
 int psx_start_consumer_enabled() {
@@ -114,7 +117,7 @@ uint32_t psx_start_consumer_offline_frame() {
 }
 
 void psx_start_consumer_note(int slot, uint32_t frame, uint16_t buttons) {
-    if (!consumer.on() || slot < 0 || slot > 2) {
+    if (!consumer.on() || slot < 0 || slot >= PAD_SLOTS) {
         return;
     }
     const int start = !(buttons & BUTTON_START);

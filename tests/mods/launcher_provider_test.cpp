@@ -57,7 +57,7 @@ TEST(LauncherProvider, InstallsEnablesAndRemovesMods) {
     EXPECT_STREQ(launcher.feature(0).package_version, "1.0.0");
     EXPECT_EQ(launcher.error(), "");
     ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 1));
-    EXPECT_EQ(removable(), LAUNCHER_MOD_STAYS);
+    EXPECT_EQ(removable(), LAUNCHER_MOD_PERMANENT);
     EXPECT_TRUE(mods.open().selected_package("a"));
 }
 
