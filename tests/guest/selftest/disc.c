@@ -81,7 +81,7 @@ static bool use_own_driver(void) {
     CD_PORT(0) = 1;
     while (!(CD_PORT(3) & 7)) {
     }
-    TIMER_MODE(2) = 0x200;  // counts every eighth cycle, from 0
+    TIMER_MODE(2) = TIMER_EIGHTHS;  // restarts from 0
     for (volatile int turn = 0; turn < 20; turn++) {
     }
     const uint32_t time = TIMER_COUNT(2);
