@@ -247,11 +247,11 @@ void draw_line(const DrawCommand& command) {
     // A line's coordinates refer to the centres of pixels. If it runs exactly between two pixels,
     // the one in its direction is drawn.
     const auto heading = [](float d) { return d > 0 ? 1.0f / 128 : d < 0 ? -1.0f / 128 : 0; };
-    const float place_x = 0.5f + (flat ? 0 : heading(dx));
-    const float place_y = 0.5f + (flat ? heading(dy) : 0);
+    const float offset_x = 0.5f + (flat ? 0 : heading(dx));
+    const float offset_y = 0.5f + (flat ? heading(dy) : 0);
 
-    const float ax = float(from.x) + place_x - end_x, ay = float(from.y) + place_y - end_y;
-    const float bx = float(to.x) + place_x + end_x, by = float(to.y) + place_y + end_y;
+    const float ax = float(from.x) + offset_x - end_x, ay = float(from.y) + offset_y - end_y;
+    const float bx = float(to.x) + offset_x + end_x, by = float(to.y) + offset_y + end_y;
     const Color c0 = color_of(command, from), c1 = color_of(command, to);
     const uint32_t flags = shape_flags(command) | VERTEX_EXACT |
                            (hw_drawing.dither && command.has(DRAW_SHADED) ? VERTEX_DITHER : 0);
