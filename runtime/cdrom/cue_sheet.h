@@ -21,7 +21,7 @@ struct CueFileRef {
 struct CueTrackRef {
     int number = 0;
     bool audio = false;
-    size_t file = 0;
+    size_t file = 0;  // index in CueSheet::files
     uint32_t index01 = 0;
     uint32_t index00 = 0;
     bool has_index00 = false;

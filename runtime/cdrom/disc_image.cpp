@@ -462,7 +462,7 @@ bool ISOReader::FirstFileIsRaw(const std::filesystem::path& path, bool* raw) {
     return form.has_value();
 }
 
-// ---- Files on a disc ----------------------------------------------------------------------------
+// ---- Files on a disc ----
 
 namespace {
 

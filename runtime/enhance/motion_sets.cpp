@@ -137,7 +137,7 @@ bool motion_blend_rotation(const MotionRotation& from, const MotionRotation& to,
     return false;
 }
 
-// ---- Values in guest memory ---------------------------------------------------------------------
+// ---- Values in guest memory ----
 
 constexpr uint32_t TRANSLATION_OFFSET = 20;
 constexpr int32_t TURN = 4096;

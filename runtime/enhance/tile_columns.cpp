@@ -120,7 +120,7 @@ void begin_frame() {
     }
 }
 
-// ---- The ring and the level's map ---------------------------------------------------------------
+// ---- The ring and the level's map ----
 
 uint32_t ring_tile(int layer, int row, int column) {
     const uint32_t across = layout().ring_cols;
@@ -193,7 +193,7 @@ void for_each_layer(Visit&& visit) {
 
 }  // namespace
 
-// ---- Configuration ------------------------------------------------------------------------------
+// ---- Configuration ----
 
 void gpu_ws_bg2d_set_parent_links(int on) {
     g_mod_changes.tile_layers_follow = on != 0;
@@ -205,7 +205,7 @@ void gpu_ws_bg2d_set_host_arena(uint32_t address, uint32_t size) {
     g_bg2d_has_views |= bg2d_has_sprites();
 }
 
-// ---- The game's columns -------------------------------------------------------------------------
+// ---- The game's columns ----
 
 int32_t psx_ws_bg2d_cols(int32_t count) {
     begin_frame();
@@ -244,7 +244,7 @@ int32_t psx_ws_bg2d_undercap(int32_t count, int32_t cap) {
     return count < (wider ? int32_t(layout().packet_cap) : cap);
 }
 
-// ---- Layers -------------------------------------------------------------------------------------
+// ---- Layers ----
 
 int gpu_ws_bg2d_begin_view_layer(uint32_t layer, uint32_t packet, uint32_t bounded) {
     if (bg2d_has_sprites()) {
@@ -331,7 +331,7 @@ bool bg2d_has_far_x(uint32_t source, const uint32_t* words, int count) {
     return sprite_record(source) || (is_world && *is_world != 0 && ws_native_wide_active());
 }
 
-// ---- The engine with the map --------------------------------------------------------------------
+// ---- The engine with the map ----
 
 int32_t psx_ws_zevk_bg_cols(int32_t count) {
     return psx_ws_bg2d_cols(count);

@@ -57,7 +57,7 @@ ByteBuffer read_cartridge(const std::filesystem::path& path, uint64_t size) {
     return bytes;
 }
 
-// ---- Discs ------------------------------------------------------------------------------------
+// ---- Discs ----
 
 uint32_t data_track_sectors(const ISOReader& disc) {
     return disc.TrackCount() >= 2 ? disc.TrackPregapLBA(2) : disc.GetSectorCount();
@@ -146,7 +146,7 @@ ByteBuffer read_media(const std::filesystem::path& path, const std::string& kind
     return mode2 ? read_mode2_data(disc, size) : read_user_data(disc, size);
 }
 
-// ---- Files of a mode 2 donor --------------------------------------------------------------------
+// ---- Files of a mode 2 donor ----
 
 struct Extent {
     uint32_t sector;

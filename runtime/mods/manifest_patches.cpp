@@ -228,7 +228,7 @@ void read_manifest_patches(const TomlTable& manifest, ModPackage& package) {
     read_entries(manifest, "patch", read, SIZE_MAX);  // large mods need many thousands
 }
 
-// ---- Payloads, plugins and derived discs --------------------------------------------------------
+// ---- Payloads, plugins and derived discs ----
 
 // [[overlay]] replaces a part of the disc with a payload, [[plugin]] enables code that is compiled
 // into the program, and [[derived_disc]] makes another disc image with a delta file.

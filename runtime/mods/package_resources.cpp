@@ -85,7 +85,7 @@ bool ModPackageManager::feature_resource_active(const std::string& package,
            conditions_match(*selected, selection_of(package), feature, declared->conditions);
 }
 
-// ---- Preparation --------------------------------------------------------------------------------
+// ---- Preparation ----
 
 namespace {
 

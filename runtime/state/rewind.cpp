@@ -469,7 +469,7 @@ void psx_rewind_poll(CPUState* cpu, uint32_t resume_pc) {
     }
 }
 
-// ---- Snapshots by tick --------------------------------------------------------------------------
+// ---- Snapshots by tick ----
 
 SnapshotRing::SnapshotRing(size_t depth) : slots_(depth == 0 ? 40 : std::min<size_t>(depth, 512)) {}
 

@@ -391,7 +391,7 @@ uint32_t state_resume_pc(const uint8_t* cpu_section) {
     return load_le<uint32_t>(cpu_section + offsetof(CPUState, pc));
 }
 
-// ---- VRAM ---------------------------------------------------------------------------------------
+// ---- VRAM ----
 
 namespace {
 

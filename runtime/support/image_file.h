@@ -27,7 +27,7 @@ using ImagePixels = std::unique_ptr<uint8_t, decltype(&std::free)>;
 bool read_image_size(const uint8_t* bytes, size_t size, int* width, int* height);
 ImagePixels decode_image(const uint8_t* bytes, size_t size, int* width, int* height);
 
-// ---- Writing ------------------------------------------------------------------------------------
+// ---- Writing ----
 
 enum class PngPacking { STORED = 0, FAST = 1 };
 

@@ -336,7 +336,7 @@ void ThreadContextRecord::list_fields(uint64_t number, JsonObject& to) const {
             MEMBERS_IN_HEX(tcb, resume_pc, sp, ra, sr, epc)});
 }
 
-// ---- Host stacks --------------------------------------------------------------------------------
+// ---- Host stacks ----
 
 struct PsxFiber {
     ucontext_t context;
