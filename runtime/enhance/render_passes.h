@@ -113,15 +113,24 @@ typedef struct RenderPassFailure {
 } RenderPassFailure;
 
 typedef struct RenderPassStats {
+    // Plans with at least one frame, the frames in them, the frames that the display had time for,
+    // and the plans that the renderer refused.
     uint64_t plans, planned, wanted, refused;
+    // Attempted passes, and those that never began: because of the plugin's arguments, the status
+    // (psx_mod_render_pass_status), the renderer, or the checkpoint of the console.
     uint64_t pass_attempts, argument_refused, status_refused, begin_refused, checkpoint_refused;
     RenderPassFailure last_failure;
-    uint64_t passes, local_views, local_attempts, aborted, discarded;
+    uint64_t passes, local_views;  // whose images were kept
+    uint64_t local_attempts;
+    uint64_t aborted, discarded;  // by the runtime, and by the plugin
+    // Faults: passes that took too long, writes outside their area of VRAM, and reads from devices
+    // that a checkpoint doesn't include. After several faults, passes are disabled.
     uint64_t watchdog, vram_leaks, device_reads;
     uint32_t last_device_read, last_device_read_width;
-    uint64_t nesting_repairs;
+    uint64_t nesting_repairs;  // aborted passes that had left something open
     char last_abort_detail[192];
-    uint64_t verify_checks, verify_mismatch, spans, span_failures;
+    uint64_t verify_checks, verify_mismatch;  // see render_pass_verification_enabled()
+    uint64_t spans, span_failures;            // calls of psx_mod_run_guest_span()
     uint64_t dropped_writes[RENDER_PASS_DEVICES];
     double last_pass_ms, avg_pass_ms, avg_begin_ms, avg_guest_ms, avg_end_ms, avg_restore_ms;
     uint64_t guest_cycles_last;

@@ -160,12 +160,16 @@ struct ModPatch {
     int64_t address = 0;
     std::vector<uint8_t> expected;
     std::vector<uint8_t> replace;
+
+    // `replace_from` in the manifest: writes an option's value, plus the addend.
     std::string replace_option;
     ModValueEncoding replace_encoding = ModValueEncoding::U8;
-    int64_t replace_offset = 0;
+    int64_t replace_offset = 0;  // in bytes from `address`
     int64_t replace_addend = 0;
-    bool omit_when_default = false;
+    bool omit_when_default = false;  // write nothing while the option has its default value
+
     ModConditions conditions;
+    // `when_integer` in the manifest: the patch only applies if this comparison is true.
     bool has_when_integer = false;
     std::string when_integer_option;
     ModIntegerPredicateOp when_integer_op = ModIntegerPredicateOp::EQ;
