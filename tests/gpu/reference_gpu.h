@@ -326,8 +326,8 @@ class ReferenceGpu {
         const int right = std::max({p[0].x, p[1].x, p[2].x, p[3].x});
         const int top = std::min({p[0].y, p[1].y, p[2].y, p[3].y});
         const int bottom = std::max({p[0].y, p[1].y, p[2].y, p[3].y});
-        const bool upright = p[0].y == p[1].y && p[2].y == p[3].y && p[0].x == p[2].x &&
-                             p[1].x == p[3].x && left != right && top != bottom;
+        const bool axis_aligned = p[0].y == p[1].y && p[2].y == p[3].y && p[0].x == p[2].x &&
+                                  p[1].x == p[3].x && left != right && top != bottom;
         if (shaded || (!textured && !bit(25))) {
             return false;
         }
@@ -346,7 +346,7 @@ class ReferenceGpu {
             }
             return true;
         }
-        if (!upright || p[0].u != p[2].u || p[1].u != p[3].u || p[0].v != p[1].v ||
+        if (!axis_aligned || p[0].u != p[2].u || p[1].u != p[3].u || p[0].v != p[1].v ||
             p[2].v != p[3].v) {
             return false;
         }

@@ -376,10 +376,10 @@ TEST_F(SoftRenderer, FiltersTexturesAndDrawsThemInPerspective) {
     sw_set_texture_filter(1);
     sw_set_faithful_authority(1);
     EXPECT_FALSE(sw_texture_filter());
-    EXPECT_EQ(middle(DRAW_PERSPECTIVE), 100 / 8) << "the exact picture knows no perspective";
+    EXPECT_EQ(middle(DRAW_PERSPECTIVE), 100 / 8) << "the exact image is drawn without perspective";
     sw_set_faithful_authority(0);
     sw_renderer_init(vram.data());
-    EXPECT_TRUE(sw_texture_filter()) << "a guest that resets the GPU took the player's filter away";
+    EXPECT_TRUE(sw_texture_filter()) << "a reset by the guest removed the player's filter";
     sw_set_texture_filter(0);
 }
 

@@ -394,10 +394,10 @@ TEST(TexturePackCheck, ChecksWhetherAFolderMatchesTheGame) {
                                                          {"empty", ""}};
     for (const auto& [path, expected] : found) {
         char pack[4096], message[512];
-        const int pictures = gpu_hd_textures_find((folder / path).c_str(), "SCUS-97731", pack,
-                                                  sizeof pack, message, sizeof message);
+        const int images = gpu_hd_textures_find((folder / path).c_str(), "SCUS-97731", pack,
+                                                sizeof pack, message, sizeof message);
         EXPECT_EQ(std::string(pack), folder / (expected.empty() ? path : expected));
-        EXPECT_EQ(pictures, path.starts_with("good") || path == "foreign/SCUS-97731") << path;
+        EXPECT_EQ(images, path.starts_with("good") || path == "foreign/SCUS-97731") << path;
         EXPECT_EQ(std::string(message).starts_with("Several compatible packs"), path == "two");
     }
 }
