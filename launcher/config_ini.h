@@ -1,5 +1,5 @@
 // Loads and saves the settings in config.ini if the calling program leaves this to the launcher.
-// Only the one for Super Nintendo games does; for all others, these functions do nothing. Main
+// Only the program for Super Nintendo games does. For all others, these functions do nothing. Main
 // thread.
 #pragma once
 

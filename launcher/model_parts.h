@@ -1,4 +1,4 @@
-// Shared by the model's source files; screens don't need it. Main thread.
+// Functions that the model's source files share. Screens don't need them. Main thread.
 #pragma once
 
 #include <filesystem>

@@ -245,7 +245,8 @@ std::string launcher_model_display_layout_label(const LauncherModel& m) {
                : "Default";
 }
 
-// ---- Renderer. If renderers have IDs, the calling program reads the ID, not the index ----
+// ---- Renderer ----
+// If renderers have IDs, the calling program reads the ID, not the index.
 
 void launcher_model_apply_renderer_settings(LauncherModel& m) {
     const BrannicLauncherCGameInfo& game = m.game;

@@ -10,7 +10,7 @@
 constexpr int N64_INPUTS = 18, N64_SLOTS = 2;
 enum N64Device { N64_KEYBOARD = 0, N64_PAD, N64_DEVICES };
 
-// The program uses the same numbers.
+// What an input can be bound to. The program that plays the games uses the same numbers.
 enum N64BindingKind {
     N64_UNBOUND = 0,
     N64_KEY,  // SDL scancode

@@ -8,7 +8,7 @@
 void draw_ui(LauncherModel& m, bool closing = false);
 void draw_backdrop();  // behind everything
 
-// ---- Pages besides the dashboard and the settings. Main thread ----
+// ---- Pages besides the dashboard and the settings ----
 
 void draw_assist_tools(LauncherModel& m);
 void draw_credits(LauncherModel& m);

@@ -85,7 +85,8 @@ int psx_ram_8mb_active(void);
 
 void memory_clear_low_boot_scratch(void);  // the first 16 bytes of RAM
 
-// ---- The callbacks of CPUState. Reads are zero-extended ----
+// ---- The callbacks of CPUState ----
+// Reads are zero-extended.
 
 uint32_t psx_read_word(uint32_t address);
 uint32_t psx_read_half(uint32_t address);
