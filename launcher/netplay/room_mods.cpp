@@ -12,7 +12,6 @@
 namespace {
 
 constexpr float WIDTH = 580, LIST_HEIGHT = 300, INDENT = 24;
-constexpr int DOWNLOAD_FAILED = -2;
 
 bool is_running(int percent) {
     return percent >= 0 && percent < 100;
@@ -114,7 +113,7 @@ void draw_download(LauncherModel& m, int index, const BrannicLauncherCLobbyMod& 
     if (clicked) {
         const int result = lobby_ask(m, &LobbyService::mods_download, -1, index);
         m.mod_status = result == 0 ? ""
-                       : result == -2
+                       : result == MOD_DOWNLOAD_BUSY
                            ? fmt::format("Already downloading — let it finish, then get {}.", name)
                            : fmt::format("Could not start the download for {}.", name);
     }
@@ -123,7 +122,7 @@ void draw_download(LauncherModel& m, int index, const BrannicLauncherCLobbyMod& 
 void draw_lobby_mod(LauncherModel& m, int index, const BrannicLauncherCLobbyMod& mod,
                     bool possible) {
     const int percent = lobby_ask(m, &LobbyService::mods_download_percent, -1, index);
-    std::string note = percent == DOWNLOAD_FAILED ? "download failed" : field_text(mod.note);
+    std::string note = percent == MOD_DOWNLOAD_FAILED ? "download failed" : field_text(mod.note);
     note = note.empty() && !mod.installed ? "not installed" : note;
     ImGui::PushID(index);
     state_mark(mod.installed);

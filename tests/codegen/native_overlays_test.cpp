@@ -19,6 +19,7 @@
 #include "core/console_fixture.h"
 #include "core/cpu/gte.h"
 #include "core/cpu/gte_precision.h"
+#include "core/cpu/gte_registers.h"
 #include "core/cpu/pgxp.h"
 #include "core/mips_words.h"
 #include "core/time/idle_skip.h"
@@ -338,12 +339,12 @@ TEST_F(NativeOverlays, AreComparedWithoutExactCullingTests) {
     gte_geometry_correction_set(1);
     cpu.cop0[COP0_SR] = 1u << 30;
     for (const uint32_t diagonal : {0, 2, 4}) {
-        gte_write_ctrl(&cpu, diagonal, 4096);
+        gte_write_ctrl(&cpu, gte::RT + diagonal, 4096);
     }
-    gte_write_ctrl(&cpu, 26, 320);
+    gte_write_ctrl(&cpu, gte::H, 320);
     for (const uint32_t corner : {0u, 1u << 16 | 150, 300u}) {
-        gte_write_data(&cpu, 0, corner);
-        gte_write_data(&cpu, 1, 1000);
+        gte_write_data(&cpu, gte::VXY0, corner);
+        gte_write_data(&cpu, gte::VZ0, 1000);
         gte_execute(&cpu, PROJECT);
     }
     EXPECT_NE(call().v0, 0u);
