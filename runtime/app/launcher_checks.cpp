@@ -167,7 +167,7 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
     } else if (message.empty() && changed) {
         message = "This image differs from the known one: it may be damaged or changed.";
     } else if (message.empty()) {
-        message = TessaruneV4::resolve_disc_path(disc).without_music;
+        message = TessaruneV4::resolve_disc_path(disc).music_warning;
     }
     copy_text(out->message, message);
     if (!TessaruneV4::required_original_disc_matches(disc, &message)) {

@@ -4,6 +4,7 @@
 #include <optional>
 #include <system_error>
 
+#include "cdrom/sector_codes.h"
 #include "support/ascii.h"
 #include "support/file_reader.h"
 #include "support/utf8.h"
@@ -105,10 +106,12 @@ class Line {
         if (!number(minute) || !colon() || !number(second) || !colon() || !number(frame)) {
             return false;
         }
-        if (minute < 0 || minute > 9999 || second < 0 || second > 59 || frame < 0 || frame > 74) {
+        if (minute < 0 || minute > 9999 || second < 0 || second > 59 || frame < 0 ||
+            frame >= DISC_FRAMES_PER_SECOND) {
             return valid = false;
         }
-        sectors = uint32_t((minute * 60 + second) * 75 + frame);
+        sectors =
+            uint32_t(minute * DISC_FRAMES_PER_MINUTE + second * DISC_FRAMES_PER_SECOND + frame);
         return true;
     }
 

@@ -161,7 +161,7 @@ void host_keymap_load(const char* path) {
     IniDocument file(IniComments::LINES);
     if (path && *path) {
         file.load(path);
-        IniNames names = {.sections = {{"KeyMap", {}}}, .others = true};
+        IniNames names = {.sections = {{"KeyMap", {}}}, .is_shared = true};
         for (const Hotkey& hotkey : HOTKEYS) {
             names.sections[0].keys.push_back(hotkey.name);
         }
