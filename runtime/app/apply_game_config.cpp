@@ -183,19 +183,19 @@ void apply_controller(const RuntimeConfig& config) {
 
 void apply_overlay_region(const GameConfig& config) {
     const uint32_t text_end = psx_physical(config.game.load_address + config.game.text_size);
-    if (text_end > 0x10000) {
+    if (text_end > PSX_KERNEL_RAM_END) {
         g_overlay_region_floor = text_end;
     }
     const uint32_t text_start = psx_physical(config.game.load_address);
-    if (text_start > 0x10000 && text_start < g_overlay_region_floor) {
+    if (text_start > PSX_KERNEL_RAM_END && text_start < g_overlay_region_floor) {
         g_text_image_lo = text_start;
     }
     if (const auto& floor = config.runtime.runtime.overlay_region_floor;
-        floor && psx_physical(*floor) > 0xFFFF) {
+        floor && psx_physical(*floor) >= PSX_KERNEL_RAM_END) {
         g_overlay_region_floor = psx_physical(*floor);
     }
     if (const uint32_t floor = environment_word("PSX_OVERLAY_REGION_FLOOR", 0);
-        floor & 0x1FFF0000) {
+        psx_physical(floor) >= PSX_KERNEL_RAM_END) {
         g_overlay_region_floor = psx_physical(floor);
     }
     std::printf(

@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "codegen/overlay_codegen_hash.h"
+#include "core/memory/address_map.h"
 #include "support/ascii.h"
 #include "support/file_reader.h"
 
@@ -99,7 +100,7 @@ std::string psx_overlay_posix_find_other_cache_tag(const std::string& folder,
 
 uint32_t cache_seg_from_path(const std::string& path) {
     const std::string folder = holding_folder(path);
-    return folder == "seg-kuseg" ? 0 : folder == "seg-kseg1" ? 0xA0000000u : 0x80000000u;
+    return folder == "seg-kuseg" ? 0 : folder == "seg-kseg1" ? PSX_KSEG1 : PSX_KSEG0;
 }
 
 OverlayTier overlay_tier_of_path(const std::string& path) {

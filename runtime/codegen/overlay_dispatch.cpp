@@ -282,7 +282,7 @@ int dispatch(CPUState* cpu, uint32_t pc, uint32_t segment, uint32_t physical) {
 }
 
 bool is_guest_segment(uint32_t segment) {
-    return segment == 0 || segment == 0x80000000u || segment == 0xA0000000u;
+    return segment == 0 || segment == PSX_KSEG0 || segment == PSX_KSEG1;
 }
 
 }  // namespace
@@ -335,7 +335,7 @@ int overlay_loader_dispatch_known(CPUState* cpu, uint32_t pc) {
     if (logs && ran) {
         overlay_fp_log(pc, &before, cpu, 1);
     }
-    if (segment != 0x80000000u) {
+    if (segment != PSX_KSEG0) {
         (ran ? g_overlays.count.segment_native : g_overlays.count.segment_interpreted)++;
     }
     return ran;

@@ -84,7 +84,7 @@ class Parser {
         if (kind == 'S') {
             result_.segment = uint32_t(value(8));
             broken_ |= !records.empty() || has_segment_ ||
-                       (result_.segment != 0 && result_.segment != 0x80000000u &&
+                       (result_.segment != 0 && result_.segment != PSX_KSEG0 &&
                         result_.segment != PSX_KSEG1);
             has_segment_ = true;
         } else if (kind == 'P') {

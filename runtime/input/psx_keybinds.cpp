@@ -468,7 +468,7 @@ int psx_keybinds_control_suppressed(int player, int code) {
 // ---- Pressed keys ----
 
 uint16_t psx_keybinds_pad_word(const bool* keys, int player) {
-    uint16_t word = 0xFFFF;
+    uint16_t word = NOTHING_PRESSED;
     for (int action = 0; keys && is_player(player) && ACTIONS[action].pad_bit; ++action) {
         if (is_held(keys, player, action)) {
             word = uint16_t(word & ~ACTIONS[action].pad_bit);

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "input/card_files.h"
+#include "input/console_pads.h"
 #include "input/pad_protocol.h"
 
 namespace serial {
@@ -132,7 +133,7 @@ struct Pad {
     bool config_capable = true;
     bool config_mode = false;
     bool mode_locked = false;
-    uint16_t buttons = 0xFFFF;
+    uint16_t buttons = NOTHING_PRESSED;
     std::array<uint8_t, 4> sticks = {0x80, 0x80, 0x80, 0x80};  // left X and Y, right X and Y
     std::array<uint8_t, 3> negcon{};
     std::array<uint8_t, 6> rumble_map = {UNMAPPED, UNMAPPED, UNMAPPED,

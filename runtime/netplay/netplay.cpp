@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "input/console_pads.h"
 #include "input/pad_protocol.h"
 #include "mods/netplay_profile.h"
 #include "netplay/lobby.h"
@@ -98,7 +99,7 @@ int psx_netplay_diag_snapshot(char* text, int size, int* max_players, int* playe
 }
 
 int psx_netplay_live_pad_buttons(int, uint16_t* buttons) {
-    set_result(buttons, 0xFFFF);
+    set_result(buttons, NOTHING_PRESSED);
     return 0;
 }
 

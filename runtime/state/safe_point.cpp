@@ -55,13 +55,13 @@ uint32_t find_resume_pc(const CPUState& cpu, uint32_t hint) {
 }  // namespace
 
 bool is_resume_pc(uint32_t pc) {
-    static constexpr uint32_t EXCEPTION_VECTORS[] = {0x80000000, 0x80000080, 0xBFC00180};
-    constexpr uint32_t BIOS_START = 0x1FC00000;
+    static constexpr uint32_t EXCEPTION_VECTORS[] = {PSX_KSEG0, PSX_KSEG0 + 0x80,
+                                                     PSX_KSEG1 + PSX_BIOS_ROM_BASE + 0x180};
     const uint32_t segment = pc & 0xE0000000;
     const uint32_t phys = psx_physical(pc);
-    const bool has_segment = segment == 0 || segment == 0x80000000 || segment == 0xA0000000;
-    const bool has_memory = phys < PSX_RAM_CAPACITY || phys - BIOS_START < PSX_BIOS_ROM_BYTES ||
-                            psx_mod_arena_at(phys, 4);
+    const bool has_segment = segment == 0 || segment == PSX_KSEG0 || segment == PSX_KSEG1;
+    const bool has_memory =
+        phys < PSX_RAM_CAPACITY || psx_is_bios_rom(pc) || psx_mod_arena_at(phys, 4);
     return has_segment && has_memory && pc % 4 == 0 && psx_is_dispatchable(pc) &&
            std::ranges::find(EXCEPTION_VECTORS, pc) == std::end(EXCEPTION_VECTORS);
 }

@@ -4,6 +4,7 @@
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "debug/pad_overrides.h"
+#include "input/console_pads.h"
 #include "input/pad_protocol.h"
 
 namespace {
@@ -40,7 +41,7 @@ int port_index(const char* request) {
 void set_host_layer(const char* request) {
     g_pad_overrides.host = {
         .on = true,
-        .buttons = uint16_t(json_get_hex(request, "buttons").value_or(0xFFFF)),
+        .buttons = uint16_t(json_get_hex(request, "buttons").value_or(NOTHING_PRESSED)),
         .sticks = read_sticks(request),
         .triggers = {axis(request, TRIGGERS[0], 0), axis(request, TRIGGERS[1], 0)}};
 }
