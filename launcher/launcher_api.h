@@ -13,7 +13,7 @@
 typedef struct BrannicLauncherCNetplayCallbacks BrannicLauncherCNetplayCallbacks;
 typedef struct BrannicLauncherCNetplayJoin BrannicLauncherCNetplayJoin;
 
-// ---- Mods ---------------------------------------------------------------------------------------
+// ---- Mods ----
 
 typedef struct BrannicLauncherCModAuthorLink {
     char name[64];
@@ -171,7 +171,7 @@ typedef struct BrannicLauncherCModProvider {
                                 BrannicLauncherModProgress progress, void* job);
 } BrannicLauncherCModProvider;
 
-// ---- Results of the calling program's checks ----------------------------------------------------
+// ---- Results of the calling program's checks ----
 
 enum {
     LAUNCHER_DISC_NONE = 0,
@@ -237,7 +237,7 @@ typedef struct BrannicLauncherCNetplayLaunch {
     uint32_t opaque[61];
 } BrannicLauncherCNetplayLaunch;
 
-// ---- The player's settings ----------------------------------------------------------------------
+// ---- The player's settings ----
 
 enum {
     LAUNCHER_SOURCE_NONE = 0,
@@ -344,7 +344,7 @@ typedef struct BrannicLauncherCSettings {
     int32_t pad_number[8];        // from 1, among connected gamepads of the same model; 0 means 1
 } BrannicLauncherCSettings;
 
-// ---- The game, and what the calling program offers ----------------------------------------------
+// ---- The game, and what the calling program offers ----
 
 typedef void (*BrannicLauncherProgress)(void* context, const char* text, float fraction);
 

@@ -41,7 +41,7 @@ void cell(const ThemeColor& ink, std::string_view label, float row) {
     text(ink, elide_right(label, content_width()));
 }
 
-// ---- Lobbies -----------------------------------------------------------------------------------
+// ---- Lobbies ----
 
 void draw_lobby_row(LauncherModel& m, const BrannicLauncherCLobby& lobby) {
     const std::string address = field_text(lobby.address);
@@ -130,7 +130,7 @@ void draw_lobbies(LauncherModel& m) {
     }
 }
 
-// ---- Players online ----------------------------------------------------------------------------
+// ---- Players online ----
 
 void draw_player_row(LauncherModel& m, const BrannicLauncherCOnlinePlayer& player) {
     const std::string account = field_text(player.account), name = field_text(player.name);
@@ -190,7 +190,7 @@ void draw_players_online(LauncherModel& m) {
     end_cells();
 }
 
-// ---- Footer ------------------------------------------------------------------------------------
+// ---- Footer ----
 
 struct Automatch {
     bool supported, offered;

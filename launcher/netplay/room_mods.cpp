@@ -17,7 +17,7 @@ bool is_running(int percent) {
     return percent >= 0 && percent < 100;
 }
 
-// ---- The host's side ---------------------------------------------------------------------------
+// ---- The host's side ----
 
 void draw_feature(LauncherModel& m, const BrannicLauncherCModFeature& feature) {
     ImGui::PushID(feature.package_id);
@@ -61,7 +61,7 @@ void draw_picked_mods(LauncherModel& m) {
     });
 }
 
-// ---- The guests' side --------------------------------------------------------------------------
+// ---- The guests' side ----
 
 void draw_arrow(ImVec2 at, float size, const ThemeColor& ink, float alpha) {
     const float thick = std::max(0.09f * size, 1.0f), middle = at.x + size / 2;

@@ -177,7 +177,7 @@ void psx_unknown_dispatch(CPUState* cpu, uint32_t pc, uint32_t phys) {
         return;
     }
 
-    trap_leave_pass();
+    trap_abort_pass();
     if (pc % 4 != 0) {
         // Static, because the program ends while it is in use.
         static std::string report;

@@ -52,7 +52,8 @@ static __attribute__((noinline)) int check_game_entry(uint32_t position) {
                                          entry->range_count)) {
         return 0;
     }
-    if (!psx_mod_names_function(entry->address) && !psx_func_may_be_overridden(entry->address)) {
+    if (!psx_mod_is_hooked_function(entry->address) &&
+        !psx_func_may_be_overridden(entry->address)) {
         game_entry_intact_at[position] = g_text_code_gen;
     }
     return 1;

@@ -42,7 +42,7 @@ typedef struct PsxLobbyTurnCredentials {
 PSX_C_BEGIN
 // clang-format off
 
-// ---- Connection and identity --------------------------------------------------------------------
+// ---- Connection and identity ----
 
 const char* psx_lobby_default_url(void);  // PSX_NET_LOBBY_URL, else the built-in address
 inline int psx_lobby_connect(const char* /*url*/) { return -1; }
@@ -63,7 +63,7 @@ inline void psx_lobby_set_max_slots(int /*slots*/) {}
 inline void psx_lobby_set_last_error(const char* /*text*/) {}
 inline const char* psx_lobby_game_version() { return "0.1.0"; }
 
-// ---- Rooms, seats and spectators ----------------------------------------------------------------
+// ---- Rooms, seats and spectators ----
 
 inline void psx_lobby_request_list() {}
 inline int psx_lobby_list_count() { return 0; }
@@ -100,7 +100,7 @@ inline void psx_lobby_seat_swap_clear() {}
 inline const PsxLobbyJoinInfo* psx_lobby_join_info() { static const PsxLobbyJoinInfo NONE = {}; return &NONE; }
 const PsxLobbyMatchCaps* psx_lobby_match_caps(void);
 
-// ---- Relay, ICE and signalling ------------------------------------------------------------------
+// ---- Relay, ICE and signalling ----
 
 inline void psx_lobby_set_relay_host_pref(int /*on*/) {}
 inline void psx_lobby_host_relay_release_port() {}
@@ -121,7 +121,7 @@ inline int psx_lobby_request_turn_credentials() { return -1; }
 inline void* psx_lobby_ice_take_guest_agent() { return nullptr; }
 inline const PsxLobbyTurnCredentials* psx_lobby_turn_credentials() { static const PsxLobbyTurnCredentials NONE = {}; return &NONE; }
 
-// ---- Match capabilities, offers and mod transfer ------------------------------------------------
+// ---- Match capabilities, offers and mod transfer ----
 
 inline int psx_lobby_set_match_caps(const PsxLobbyMatchCaps* /*caps*/) { return -1; }
 inline int psx_lobby_encode_match_caps(const PsxLobbyMatchCaps* /*caps*/, char* /*text*/, int /*size*/) { return 0; }
@@ -143,7 +143,7 @@ int psx_lobby_mod_xfer_failed(char* text, int size);
 int psx_lobby_settle_session_bios(char* token, int token_size, uint32_t* crc, char* message,
                                   int message_size);
 
-// ---- Chat, ready state and automatic matching ---------------------------------------------------
+// ---- Chat, ready state and automatic matching ----
 
 inline int psx_lobby_send_chat(const char* /*text*/) { return -1; }
 inline int psx_lobby_report_chat(int /*index*/) { return -1; }
@@ -175,7 +175,7 @@ inline int psx_lobby_automatch_found_get(void* /*match*/) { return 0; }
 inline int psx_lobby_automatch_room() { return 0; }
 inline void psx_lobby_automatch_refuse_local() {}
 
-// ---- Records and the hand-over to the game ------------------------------------------------------
+// ---- Records and the hand-over to the game ----
 
 int psx_lobby_replay_room(const char* record, char* error, int error_size);
 int psx_lobby_ingest_record(const char* record, char* error, int error_size);

@@ -66,7 +66,7 @@ inline void reset_runtime_mods() {
     mods.selection_generation = generation + 1;
 }
 
-// ---- Archives ---------------------------------------------------------------------------------
+// ---- Archives ----
 
 struct ArchiveFile {
     std::string name;

@@ -121,7 +121,7 @@ TEST_F(Plugins, HookFunctionsInPlanOrder) {
 
     mods.committed_plan = {};
     mod_runtime_activate_plugins();
-    EXPECT_EQ(g_psx_mod_named_functions, 0u);
+    EXPECT_EQ(g_psx_mod_hooked_functions, 0u);
     EXPECT_EQ(call(), 5u);
 }
 

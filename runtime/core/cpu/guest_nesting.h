@@ -11,8 +11,8 @@
 struct GuestNesting {
     int dispatch_depth = 0;
     int call_bail = 0;
-    int native_overlay_units = 0;
-    OverlayNesting native_overlays = {};
+    int library_call_depth = 0;
+    OverlayNesting library_nesting = {};
     int idle_note_suppress = 0;
     int interpreter_active = 0;
     int exec_phase = 0;
