@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 #include <system_error>
+#include <utility>
 
 #include "core/code/mod_code_sites.h"
 #include "core/cpu/mips_instruction.h"
@@ -149,9 +150,17 @@ void mod_reset_plugin_sessions() {
     }
 }
 
-void mod_clear_plugins_for_tests() {
-    plugins().clear();
-    function_override_plugins().clear();
+static Plugins s_hidden_plugins;
+static std::vector<FunctionOverridePlugin> s_hidden_overrides;
+
+void mod_hide_plugins() {
+    s_hidden_plugins = std::exchange(plugins(), {});
+    s_hidden_overrides = std::exchange(function_override_plugins(), {});
+}
+
+void mod_restore_plugins() {
+    plugins() = std::exchange(s_hidden_plugins, {});
+    function_override_plugins() = std::exchange(s_hidden_overrides, {});
 }
 
 }  // namespace TessaruneV4

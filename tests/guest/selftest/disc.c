@@ -66,13 +66,21 @@ static bool use_own_driver(void) {
         open_event(CLASS_CD, SPEC_INTERRUPT, EVENT_CALLS, (void (*)(void))acknowledge_answer);
     I_MASK |= IRQ_CD;
     for (int by_event = 0; by_event < 2; by_event++) {
-        by_event ? enable_event(event) : enqueue_handler(1, &handler);
+        if (by_event) {
+            enable_event(event);
+        } else {
+            enqueue_handler(1, &handler);
+        }
         answers = 0;
         send_command(PAUSE);
         for (int frame = 0; frame < 20 && answers < 2; frame++) {
             wait_for_vblank();
         }
-        by_event ? close_event(event) : (int)dequeue_handler(1, &handler);
+        if (by_event) {
+            close_event(event);
+        } else {
+            dequeue_handler(1, &handler);
+        }
         EXPECT_EQUAL(answers, 2);
     }
 
