@@ -102,6 +102,7 @@ void resync_after_switch(CPUState& cpu) {
     switches++;
     psx_cycles_resync_after_restore(&cpu);
     interrupts_resync_after_restore();
+    psx_note_code_continues(cpu.pc);
     cdrom_accelerate_after_savestate();
     psx_frontend_on_savestate_loaded();
 }
