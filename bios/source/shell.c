@@ -34,6 +34,7 @@ static const Shape wheel[] = {
 
 static const Shape beam = {{236, 320, 236, 320}, {142, 130, 148, 178}, 0x60C0E0, 0x408090};
 
+// Returns the colour at a brightness of 0 to 64.
 static uint32_t dimmed(uint32_t colour, int level) {
     uint32_t result = 0;
     for (int shift = 0; shift < 24; shift += 8) {

@@ -57,7 +57,7 @@ class Ground:
                 across = TILES - 1 - column if east else column
                 down = TILES - 1 - row if north else row
                 letter = self.QUARTER[down][across]
-                if letter == ".":
+                if letter == ".":  # scattered, but the same in every build
                     number = (row * 7919 + column * 104729) % 97
                     name = "stained" if number < 5 else "cracked" if number < 11 else "concrete"
                     self.tiles.append((name, number % 4))

@@ -20,14 +20,15 @@ class ReportText {
 
   private:
     virtual void write(const char* text, size_t length) = 0;
-    virtual void write_argument(std::string_view text) { this->text(text); }  // of %s
+    virtual void write_argument(std::string_view text) { this->text(text); }  // for each %s
     void number(uint64_t value, unsigned base, int digits, bool capitals);
 };
 
+// A file name that is put together from pieces.
 class FileName : public ReportText {
   public:
     const char* c_str() const { return text_; }
-    bool complete() const { return complete_; }
+    bool complete() const { return complete_; }  // false if the name was too long
 
   private:
     void write(const char* text, size_t length) override;

@@ -92,7 +92,7 @@ void stack_profile_sample() {
 }
 
 int stack_profile_json(char* text, size_t size) {
-    constexpr int HEAD = 80;
+    constexpr int HEAD = 80;  // space for the other members
     std::string profile;
     const auto write = [](std::string& list, uint64_t i) {
         append(list, object({{"f", stack_frames[i]}, {"kb", 0}}));

@@ -44,6 +44,7 @@ bool preparation_continues(float fraction, const std::string& text, std::string*
 
 // ---- Matches ----
 
+// Returns true if the size and SHA-256 of every resource are known, as matches require.
 bool netplay_resources_verified(const std::vector<ModResolution::Resource>& resources,
                                 std::string* error);
 
@@ -52,6 +53,8 @@ bool netplay_resources_verified(const std::vector<ModResolution::Resource>& reso
 std::string mod_runtime_plan_fingerprint_portable(const std::filesystem::path& disc,
                                                   std::string* error);
 
+// Compares the fingerprint of this machine's plan with the one that the host has announced. Returns
+// true if they are the same, or if there is none from the host.
 bool mod_runtime_verify_session_plan_fp(std::string* error);
 void mod_runtime_set_session_plan_fp(const std::string& fingerprint);
 void drop_local_selection();  // discards the selection that a match has set aside
