@@ -10,7 +10,7 @@ uint32_t g_dirty_ram_dispatch_pc_bitmap[RAM_WORD_BITMAP_WORDS];
 uint32_t g_dirty_ram_dispatch_seg_bitmap[3][RAM_WORD_BITMAP_WORDS];
 
 void executed_code_note_dispatch(uint32_t pc) {
-    if ((pc & 0x1F800003u) != 0) {
+    if (!psx_is_ram_word(pc)) {
         return;
     }
     uint32_t offset = pc & g_psx_ram_mask;

@@ -29,7 +29,7 @@ uint32_t interpreter_used_registers(uint32_t word);
 uint32_t fetch_word_slow(uint32_t address);
 
 static inline uint32_t fetch_word(uint32_t address) {
-    if ((address & 0x1F800003u) != 0) {
+    if (!psx_is_ram_word(address)) {
         return fetch_word_slow(address);
     }
     uint32_t word;

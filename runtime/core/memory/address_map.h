@@ -49,6 +49,11 @@ static inline int psx_is_ram(uint32_t address) {
     return (address & 0x1F800000u) == 0;
 }
 
+// Returns true if the address is that of an aligned word in RAM. Doesn't check the segment.
+static inline int psx_is_ram_word(uint32_t address) {
+    return (address & 0x1F800003u) == 0;
+}
+
 // Return true if the address is in the scratchpad or the BIOS ROM. Don't check the segment.
 static inline int psx_is_scratchpad(uint32_t address) {
     return psx_physical(address) - PSX_SCRATCHPAD_BASE < PSX_SCRATCHPAD_BYTES;
