@@ -98,11 +98,17 @@ int overlay_loader_dump_native_ring(char* text, int size);
 int overlay_loader_dump_shadow(char* text, int size);
 int overlay_loader_dump_shadow_detail(char* text, int size);
 
+// Observes calls to one guest address at which no library function begins, and which may therefore
+// continue inside of one. The fields describe the latest call.
 typedef struct PsxOverlayProbe {
-    uint32_t pc;
-    uint64_t count;
-    uint32_t chosen_address;
-    int chosen_index, chosen_ranges, crc_matched, outcome, in_range;
+    uint32_t pc;              // physical; 0: no probe
+    uint64_t count;           // calls so far
+    uint32_t chosen_address;  // entry of the function that was chosen; 0: none
+    int chosen_index;         // its index; -1: none, -2: no call yet
+    int chosen_ranges;        // number of its code ranges, or -1
+    int crc_matched;          // 1, or -1 if no function was chosen
+    int outcome;              // PROBE_... in overlay_dispatch.cpp
+    int in_range;             // number of functions that contain the address
 } PsxOverlayProbe;
 
 void overlay_loader_cps_probe_set(uint32_t pc);

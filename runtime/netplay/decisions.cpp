@@ -222,15 +222,15 @@ std::string netplay_bios_describe_refusal(const NetplayBiosDecision& decision,
 int psx_transport_decide(const TransportFacts& facts) {
     const bool wants_lan = facts.preference == PSX_NET_TRANSPORT_LAN;
     if (facts.hub) {
-        return facts.flag_g && !wants_lan ? 2 : -1;
+        return facts.ice_ready && !wants_lan ? 2 : -1;
     }
-    if (wants_lan || facts.flag_c) {
+    if (wants_lan || facts.force_lan) {
         return 0;
     }
-    if (facts.flag_d || facts.flag_e) {
-        return facts.flag_f ? 0 : -1;
+    if (facts.needs_lan_1 || facts.needs_lan_2) {
+        return facts.lan_ready ? 0 : -1;
     }
-    return facts.preference == PSX_NET_TRANSPORT_ICE && facts.flag_g;
+    return facts.preference == PSX_NET_TRANSPORT_ICE && facts.ice_ready;
 }
 
 HubMapError psx_ice_hub_map_seats(const HubSeats& seats, std::span<const int> connections,

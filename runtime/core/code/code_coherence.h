@@ -140,10 +140,14 @@ void psx_kernel_bless_resync_after_restore(void);
 void psx_kernel_bless_reset_for_boot(void);
 
 typedef struct KernelBlessStats {
-    uint64_t bodies, blessed, rejected;
-    uint64_t dispatches;  // translated functions allowed to run
-    uint64_t comparisons, invalidations;
-    uint64_t patch_ranges, patch_ranges_passed;
+    uint64_t bodies;               // translated functions of the kernel
+    uint64_t blessed;              // of these, match the ROM's copy
+    uint64_t rejected;             // of these, don't match it; the others haven't been compared
+    uint64_t dispatches;           // how often one of them was allowed to run
+    uint64_t comparisons;          // with the ROM's copy
+    uint64_t invalidations;        // results discarded because RAM was written to
+    uint64_t patch_ranges;         // places that games patch
+    uint64_t patch_ranges_passed;  // ... and that comparisons have left out
 } KernelBlessStats;
 
 void psx_kernel_bless_stats(KernelBlessStats* out);
