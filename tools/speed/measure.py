@@ -134,9 +134,9 @@ def main(build, config, disc):
     result = {
         "yard_speed": compiled["yard"][0],
         "yard_speed_interpreted": interpreted["yard"][0],
-        "compiled_vs_interpreted": routines["over_interpreter"][0],
-        "compiled_vs_native": routines["of_native"][0],
-        "libraries_vs_compiled": routines["of_libraries"][0],
+        "compiled_vs_interpreted": routines["vs_interpreter"][0],
+        "compiled_vs_native": routines["vs_host"][0],
+        "libraries_vs_compiled": routines["libraries_vs_translated"][0],
         "first_instruction_s": compiled["first_instruction"][1],
         "first_picture_s": compiled["first_picture"][1],
         "peak_mb": compiled["peak_mb"][0],
