@@ -79,7 +79,7 @@ PSXModControllerState sample_source(Source& source, uint32_t player) {
         return NEUTRAL_PAD;
     }
     if (!state.analog) {
-        state.left_x = state.left_y = state.right_x = state.right_y = 0x80;
+        state.left_x = state.left_y = state.right_x = state.right_y = STICK_CENTRE;
     }
     return state;
 }

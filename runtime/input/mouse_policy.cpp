@@ -195,7 +195,7 @@ void psx_local_mouse_pad(bool has_sticks, uint16_t buttons, uint8_t right_stick[
     s_host.has_pad = true;
     s_host.has_sticks = has_sticks;
     s_host.buttons = buttons;
-    s_host.stick_moved = right_stick[0] != 0x80 || right_stick[1] != 0x80;
+    s_host.stick_moved = right_stick[0] != STICK_CENTRE || right_stick[1] != STICK_CENTRE;
     update();
     s_policy.sample(right_stick);
 }

@@ -99,7 +99,7 @@ Reply poll(Pad& pad, uint8_t id) {
         return answer(left_x, pad.negcon[0], pad.negcon[1], pad.negcon[2]);
     }
     if (pad.type == PAD_JOGCON) {
-        const int8_t last = pad.jogcon_position, position = int8_t(left_x - 0x80);
+        const int8_t last = pad.jogcon_position, position = int8_t(left_x - STICK_CENTRE);
         const int turn = position > last ? 1 : position < last ? 2 : 0;
         pad.jogcon_position = position;
         return answer(uint8_t(position), position < 0 ? 0xFF : 0x00,

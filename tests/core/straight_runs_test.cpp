@@ -177,7 +177,7 @@ class StraightRuns : public ConsoleTest {
             psx_write_word(DATA + 4 * i, i * 0x9E3779B9);
         }
         put(DATA + 0x100, {DATA, PSX_SCRATCHPAD_BASE, DATA + 2, TIMERS, PSX_SCRATCHPAD_BASE, DATA,
-                           0xA0000000 | DATA, DATA + 1});
+                           PSX_KSEG1 | DATA, DATA + 1});
         for (uint32_t i = FIRST; i <= LAST; i++) {
             cpu.gpr[i] = i * 0x01234567;
         }

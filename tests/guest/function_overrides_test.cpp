@@ -103,7 +103,7 @@ TEST_F(FunctionOverrides, RunOncePerCallInALoop) {
         for (const FuncOverride function : {decline, double_the_original}) {
             func_override_add_package(nullptr, FUNCTION, function, nullptr, 0, 0);
             func_override_install();
-            cpu.cop0[COP0_SR] = 0x401;
+            cpu.cop0[COP0_SR] = SR_IEC | SR_IM2;
             cpu.gpr[GPR_V0] = 0;
             cpu.gpr[GPR_A0] = ROUNDS;
             cpu.gpr[GPR_SP] = 0x801FFF00;

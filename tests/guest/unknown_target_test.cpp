@@ -18,7 +18,7 @@ class UnknownTarget : public ConsoleTest {
             psx_host_write_word(TARGET + 4 * i, i < words.size() ? words[i] : 0);
         }
         cpu.pc = 0;
-        psx_unknown_dispatch(&cpu, TARGET, TARGET & 0x1FFFFFFF);
+        psx_unknown_dispatch(&cpu, TARGET, psx_physical(TARGET));
         return cpu.pc;
     }
 };

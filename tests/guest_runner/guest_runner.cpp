@@ -343,7 +343,7 @@ bool load_program(const std::string& path, bool start) {
         return false;
     }
     const Tessarune::PS1ExeHeader& header = program->header;
-    uint32_t offset = header.load_address & 0x1FFFFFFF;
+    uint32_t offset = psx_physical(header.load_address);
     if (offset + program->code.size() > g_psx_ram_size) {
         fprintf(stderr, "guest_runner: %s does not fit into RAM\n", path.c_str());
         return false;
@@ -391,7 +391,7 @@ void interpret(CPUState* cpu, uint32_t pc) {
     for (;;) {
         take_pending_interrupt();
         pc = cpu->pc;
-        if (is_kernel_vector(pc & 0x1FFFFFFF) && hook(cpu, pc & 0x1FFFFFFF)) {
+        if (is_kernel_vector(psx_physical(pc)) && hook(cpu, psx_physical(pc))) {
             cpu->pc = cpu->gpr[GPR_RA];
             continue;
         }

@@ -21,7 +21,7 @@ uint8_t axis(const char* request, const char* key, uint8_t at_rest) {
 PadSticks read_sticks(const char* request) {
     PadSticks sticks;
     for (int i = 0; i < 4; i++) {
-        sticks.axes[i] = axis(request, AXES[i], 0x80);
+        sticks.axes[i] = axis(request, AXES[i], STICK_CENTRE);
     }
     return sticks;
 }
