@@ -19,8 +19,8 @@ void psx_lle_OpenBIOS_func_1FC03A78(CPUState* cpu);
 typedef struct OpenBiosReadJobs {
     uint64_t started;
     uint64_t finished;
-    uint64_t failed;  // finished with -1
-    uint64_t idle_skips;
+    uint64_t failed;      // finished with -1
+    uint64_t idle_skips;  // how often guest time has jumped to the next event
     uint64_t skipped_cycles;
 } OpenBiosReadJobs;
 

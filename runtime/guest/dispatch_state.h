@@ -30,10 +30,10 @@ extern int g_psx_cps_mode;
 extern uint32_t g_psx_game_text_crc32;
 
 enum {
-    PC0_REASON_SAME_THREAD = 1,
-    PC0_REASON_FIBER_RETURNED = 2,
-    PC0_REASON_CRITICAL_SECTION = 3,
-    PC0_REASON_UNKNOWN_TARGET = 4
+    PC0_REASON_SAME_THREAD = 1,       // ChangeThread to the current thread
+    PC0_REASON_FIBER_RETURNED = 2,    // another thread has switched back
+    PC0_REASON_CRITICAL_SECTION = 3,  // a SYSCALL that enters or leaves one
+    PC0_REASON_UNKNOWN_TARGET = 4     // there is no code at the address
 };
 extern int g_pc0_reason;  // why the last target left no next address
 

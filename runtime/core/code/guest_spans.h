@@ -22,8 +22,8 @@ enum {
 };
 
 typedef struct DirtyRamSpanFailure {
-    uint32_t reason;
-    uint32_t pc;
+    uint32_t reason;  // SPAN_...
+    uint32_t pc;      // where the code stopped
     uint32_t start, end;
     uint32_t ra;
     uint32_t returned_pc;  // for SPAN_WRONG_RETURN

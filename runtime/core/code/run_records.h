@@ -28,7 +28,7 @@ extern DirtyRamStop g_dirty_ram_last_unsupported;
 typedef struct DirtyRamBlock {
     uint64_t sequence;
     uint32_t target, ra;
-    uint32_t a[4], t[3];
+    uint32_t a[4], t[3];  // registers a0 to a3, t0 to t2
     uint32_t sp, frame;
 } DirtyRamBlock;
 
@@ -48,7 +48,7 @@ extern uint64_t g_dirty_ram_flow_log_seq;  // number of transfers
 
 // Runs that ended without a next address, and the first of them.
 typedef struct MissingPc {
-    uint32_t target, ra, in_exception, resume_pc;
+    uint32_t target, ra, in_exception, resume_pc;  // resume_pc: g_dirty_safe_resume_pc
 } MissingPc;
 
 extern uint64_t g_pczero_count;

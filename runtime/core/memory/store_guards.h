@@ -25,7 +25,7 @@ struct WatchedWordRecord {
     uint32_t value, previous;
     uint32_t store_pc;
     int32_t dma_depth, dma_channel;  // the channel is -1 outside a transfer
-    uint32_t dma_madr, dma_bcr;
+    uint32_t dma_madr, dma_bcr;      // the channel's registers
     uint32_t frame;
 
     void list_fields(uint64_t number, JsonObject& to) const;

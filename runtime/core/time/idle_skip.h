@@ -33,5 +33,6 @@ void psx_idle_skip_set_store_tracker(int32_t* tracking, const uint32_t* address,
 
 void psx_idle_skip_reset(void);  // after a state load
 
+// Statistics: jumps and the cycles skipped; check point and cycles per iteration of the last loop.
 extern uint64_t g_idle_skip_count, g_idle_skip_cycles;
 extern uint32_t g_idle_skip_last_pc, g_idle_skip_last_quantum;

@@ -21,8 +21,8 @@ typedef struct TimersSnapshot {
     uint16_t count[3];
     uint32_t mode[3];
     uint16_t target[3];
-    uint32_t toggle[3];
-    uint32_t prescale[3];
+    uint32_t toggle[3];    // in toggle mode, 1: the next event raises no interrupt
+    uint32_t prescale[3];  // cycles that don't make up a whole tick yet
 } TimersSnapshot;
 
 void timers_get_snapshot(TimersSnapshot* out);
