@@ -56,8 +56,10 @@ struct Gp0Record {
 using Gp0Ring = RecordRing<Gp0Record, 131072>;
 
 const Gp0Ring& gpu_gp0_ring_get();
+
+// Gets the frames of the oldest and the newest command in the ring; 0 if there is none.
 void gpu_gp0_ring_frame_span(uint32_t* first, uint32_t* last);
-void gpu_gp0_ring_set_frozen(int on);
+void gpu_gp0_ring_set_frozen(int on);  // 1: records nothing more
 
 // ---- Transfers between CPU and VRAM ----
 
@@ -66,7 +68,7 @@ struct GpuTransferRecord {
     uint32_t words;
     uint32_t first_words[2];
     GpuCaller caller;
-    uint32_t stack[10];
+    uint32_t stack[10];  // words at the guest's stack pointer
 };
 using GpuUploads = RecordRing<GpuTransferRecord, 128>;
 using GpuDownloadRing = RecordRing<GpuTransferRecord, 256>;

@@ -45,8 +45,8 @@ enum SpuVoiceRegister {
     VOICE_VOLUME,  // left, right
     VOICE_PITCH = 2,
     VOICE_START,
-    VOICE_ADSR,  // two words
-    VOICE_LEVEL = 6,
+    VOICE_ADSR,       // two words: attack, decay, sustain and release of the envelope
+    VOICE_LEVEL = 6,  // of the envelope
     VOICE_REPEAT,
     VOICE_REGISTERS
 };

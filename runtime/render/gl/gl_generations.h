@@ -38,6 +38,10 @@ struct GlGenerationsDiag {
 };
 GlGenerationsDiag gl_renderer_pass_diag();
 
+// The last plan. Times since the plan before it: waiting for the display (idle), presenting, and
+// drawing passes. After a reserve for presenting, the spare time remains. `wanted` frames were due,
+// and `planned` passes had enough time. `zero_credit_refusals` counts the plans for which there was
+// none.
 struct GlPassPlanDiag {
     uint64_t plans, frame, zero_credit_refusals;
     double idle_ms, present_ms, prior_pass_ms, present_reserve_ms, spare_ms, frame_ms, cost_ms,
