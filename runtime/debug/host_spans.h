@@ -45,6 +45,8 @@ int host_frame_stamp_get(uint64_t index, HostFrameStamp* stamp);
 
 namespace TessaruneV4 {
 
+// A commit makes the player's selection of mods the active one. In the names, PROVIDER is the
+// launcher's access to the mods, and RUNTIME start-up itself.
 enum class HostLaunchStage {
     PROVIDER_COMMIT,
     RUNTIME_COMMIT,
@@ -53,12 +55,12 @@ enum class HostLaunchStage {
     PREPARE_RESOURCES,
     MEDIA_PROVIDER,
     RESOLVE,
-    OVERLAY_VERIFY,
+    OVERLAY_VERIFY,  // checks the parts of the disc that mods replace
     DERIVED_DISC,
-    SAVE_STATE,
+    SAVE_STATE,  // saves the selection of mods
     BUILD_DISC_INDEX,
-    OVERLAY_WORKER,
-    OVERLAY_JOIN,
+    OVERLAY_WORKER,  // see codegen/overlay_worker.h
+    OVERLAY_JOIN,    // waits for the worker
     PLUGIN_ACTIVATION,
     PLUGIN_CALLBACK,
     PROVIDER_NETPLAY_COMMIT

@@ -12,6 +12,9 @@
 typedef struct PSXProjectionSet PSXProjectionSet;
 
 typedef struct PSXProjectionStats {
+    // Projections of the last frame: all of them, those that can be interpolated, those of them
+    // whose matrix has changed, those that weren't in the frame before, those that have moved too
+    // far, and those for which there was no space.
     uint32_t captured, blendable, changed, unmatched, rejected, overflowed;
     uint32_t blended;  // in the last pass
 } PSXProjectionStats;

@@ -58,21 +58,25 @@ int render_pass_stereo_pair_fresh(uint64_t pair_cycle, uint64_t now_cycle, uint6
 enum { STEREO_BUDGET_DERIVED = 0, STEREO_BUDGET_BY_MOD, STEREO_BUDGET_BY_ENVIRONMENT };
 
 typedef struct RenderStereoStats {
+    // `shed` pairs were skipped because the host is too slow.
     uint64_t attempts, pairs, refused, failed, shed;
     uint64_t last_pair_id, last_guest_cycle;
-    uint64_t eye_cycles[2], eye_hashes[2];
+    uint64_t eye_cycles[2], eye_hashes[2];  // guest time and a hash of the console before each eye
     int32_t eye_view[2][3];
     double last_pair_ms, avg_pair_ms;
     int32_t last_eye;          // -1: none
     const char* last_failure;  // literals; null: none
+    // `retained_pair_id` is the pair that was shown instead of the one that failed last.
     uint64_t last_failed_attempt, retained_pair_id;
     int32_t last_failed_eye;
     const char* last_failed_reason;
     uint64_t shed_streak, shed_streak_max;
     uint32_t shed_streak_ms;
+    // Frames in which an earlier pair was shown, and changes of the request that discarded the
+    // measurements.
     uint64_t stale_frames, budget_resets;
     double budget_ms;
-    uint32_t budget_source;
+    uint32_t budget_source;  // STEREO_BUDGET_...
     uint64_t last_pair_age_ms;
     int32_t shedding;
     uint64_t checkpoint_saves, checkpoint_reuses, checkpoint_ram_bytes;

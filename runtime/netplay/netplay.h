@@ -17,22 +17,25 @@ enum { PSX_NET_TRANSPORT_AUTO = 0, PSX_NET_TRANSPORT_ICE, PSX_NET_TRANSPORT_LAN 
 typedef struct PsxNetplayConfig {
     int32_t enabled;
     int32_t slot;  // local seat
+    // The `launch_` members are only copied from a match that the launcher has arranged.
     int32_t launch_flag_a;
     int32_t launch_value_b;
-    int32_t host_spectates;
+    int32_t host_spectates;  // the host watches instead of playing
     int32_t launch_flag_c;
-    int32_t seat_map[8];
+    int32_t seat_map[8];  // one entry per seat; -1: none
     int32_t launch_value_d;
     int32_t slots;  // seats in the match
     int32_t seat_count;
-    int32_t seat_mask;
-    int32_t input_player;  // -1: automatic
+    int32_t seat_mask;     // bits of the occupied seats
+    int32_t input_player;  // whose devices the local player uses; -1: automatic
     int32_t input_delay;   // frames
     int32_t prediction;    // frames
     int32_t launch_flag_e;
     int32_t launch_flag_f;
+    // ICE finds a direct connection between players behind routers. In a hub match, every player is
+    // only connected to the host. TURN is a relay server for players without a direct connection.
     int32_t ice_hub;
-    int32_t force_turn;
+    int32_t force_turn;         // always use the relay
     int32_t transport;          // PSX_NET_TRANSPORT_...
     int32_t rollback;           // 1: rollback, 0: input delay
     int32_t guest_memcard;      // guests use their own memory card
