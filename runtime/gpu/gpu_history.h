@@ -19,7 +19,7 @@ uint32_t gpu_get_opcode_count(uint32_t opcode);
 // ---- Recording ----
 
 extern int g_gpu_history_armed;
-void gpu_history_arm();
+void gpu_history_arm();  // starts filling the rings
 
 void gpu_history_record(uint32_t source, const uint32_t* words, uint32_t count);
 
@@ -92,7 +92,7 @@ uint32_t gpu_get_shaded_quad_capture(const GpuQuadRecord** quads);
 // ---- Census of drawing commands ----
 //
 // Lists the position of everything that a game draws, to find out what it draws outside the screen,
-// where a wider display would show it.
+// where a wider display would show it (`ws`: widescreen).
 
 void gpu_ws_census_set(int on);
 uint64_t gpu_ws_census_seq();  // commands counted so far

@@ -90,6 +90,7 @@ int gpu_rows_per_line(void);  // VRAM rows per television line: 2 when interlace
 void gpu_get_crtc_debug(int* h_x1, int* h_x2, int* v_y1, int* v_y2, int* hres1, int* hres2);
 void gpu_get_draw_area(int out[6]);  // left, top, right, bottom, offset x, offset y
 
+// Both return the copy of VRAM in RAM, after waiting for the raster workers (gpu/soft_threads.h).
 uint16_t* gpu_get_vram(void);
 uint16_t* gpu_get_vram_ptr(void);
 size_t gpu_get_vram_bytes(void);

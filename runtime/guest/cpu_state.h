@@ -28,6 +28,8 @@ enum {
     GPR_RA = 31
 };
 
+// Registers of coprocessor 0: address of the last invalid access, status (SR), cause of the last
+// exception, and the address to return to from it.
 enum { COP0_BADVADDR = 8, COP0_SR = 12, COP0_CAUSE = 13, COP0_EPC = 14 };
 
 enum {

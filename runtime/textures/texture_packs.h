@@ -52,7 +52,10 @@ void gpu_hd_textures_reset_tracking(void);
 void gpu_hd_textures_set_vram(const uint16_t* vram);  // forgets everything that was tracked
 void gpu_hd_textures_bind_vram(const uint16_t* vram);
 void gpu_hd_textures_begin_upload(int x, int y, int width, int height);
+
+// Called when the uploaded pixels are in VRAM, from where they are read; `pixels` is not used.
 void gpu_hd_textures_track_upload(int x, int y, int width, int height, const uint16_t* pixels);
+
 void gpu_hd_textures_begin_copy(int source_x, int source_y, int x, int y, int width, int height);
 void gpu_hd_textures_end_copy(void);
 void gpu_hd_textures_invalidate(int x, int y, int width, int height);

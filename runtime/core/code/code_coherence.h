@@ -110,6 +110,8 @@ typedef struct TextMismatch {
     uint8_t ram, image;
 } TextMismatch;
 
+// Gets how often the text differed from the image when it was compared, and the last difference.
+// Pointers may be null.
 void dirty_ram_text_exact_mismatch_stats(uint64_t* count, TextMismatch* last);
 
 // Statistics. A page is modified if it was written to, and diverged if compiled code was rejected

@@ -42,7 +42,7 @@ PgxpSession psx_pgxp_session_arm(const PgxpSettings* settings);  // returns what
 int pgxp_enabled(void);
 void pgxp_set_enabled(int on);
 int pgxp_projection_tracking(void);
-void pgxp_set_projection_tracking(int on);
+void pgxp_set_projection_tracking(int on);  // vertices keep their 3D projections
 int pgxp_culling(void);
 
 typedef struct PgxpOptions {

@@ -74,8 +74,8 @@ static inline uint64_t psx_get_cycle_count(void) {
 
 // ---- Device service ----
 
-void psx_devices_service_to_now(void);
-void psx_devices_recompute_deadline(void);
+void psx_devices_service_to_now(void);      // advances all devices to the current cycle
+void psx_devices_recompute_deadline(void);  // call after a device's next event has changed
 
 // The memory bus calls this before every port access.
 void psx_devices_mmio_sync(uint32_t phys);

@@ -19,7 +19,7 @@ int gl_renderer_dithering(void);
 int gl_renderer_texture_lod(void);
 int gl_renderer_anisotropy(void);
 
-int gl_renderer_get_pgxp_depth(void);
+int gl_renderer_get_pgxp_depth(void);  // 1: triangles are depth-sorted (render/hw_depth.h)
 
 void gl_renderer_set_texture_lod(int on, int anisotropy);  // 1 to 16
 
