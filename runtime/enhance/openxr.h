@@ -74,7 +74,8 @@ typedef struct OpenXrInput {  // arrays of two: left hand, right hand
     uint32_t active[2];
     float trigger[2], squeeze[2];
     uint64_t sequence;
-    float stick[2][2];
+    float stick[2][2];  // x and y of each hand's stick
+    // `buttons` has one bit per button. The `active` members say which controls exist.
     uint32_t trigger_active[2], squeeze_active[2], buttons[2], buttons_active[2];
 } OpenXrInput;
 

@@ -41,6 +41,7 @@ struct SioIrqEntry {
 };
 using SioIrqRing = RecordRing<SioIrqEntry, 1 << 20>;
 
+// What happens while the guest's card driver passes control between its interrupt handlers.
 enum {
     SIO_HANDOFF_ABORT = 1,
     SIO_HANDOFF_IRQ_ENABLED,

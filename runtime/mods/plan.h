@@ -73,7 +73,7 @@ struct ModResolution {
         std::string package;
     };
 
-    struct Plugin {
+    struct Plugin {  // as in ModPlugin
         std::string plugin_id;
         std::string package;
         std::string feature;
