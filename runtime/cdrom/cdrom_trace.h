@@ -151,6 +151,7 @@ struct CdromCounters {
     uint64_t consumer_waits = 0, consumer_wait_cycles = 0;
 };
 
+// The state of the drive. Most members have the same meaning as in `Drive` (drive.h).
 struct CdromDebugState : CdromRegisters, CdromCounters {
     uint64_t trace_count;
     uint8_t queued, queued_param_count;

@@ -45,6 +45,8 @@ constexpr uint32_t GP0_READ_VRAM = 0xC0u << 24;
 // Texture page x / 64 in bits 0-3, page y / 256 in bit 4, blend mode in bits 5-6, texture depth in
 // bits 7-8, dithering in bit 9.
 constexpr uint32_t GP0_DRAW_MODE = 0xE1u << 24;
+// Replaces bits of texture coordinates: the mask of u and that of v, then the new bits of u and of
+// v; 5 bits each, in steps of 8 texels.
 constexpr uint32_t GP0_TEXTURE_WINDOW = 0xE2u << 24;
 constexpr uint32_t GP0_AREA_START = 0xE3u << 24;   // x, y << 10
 constexpr uint32_t GP0_AREA_END = 0xE4u << 24;     // x, y << 10, inclusive
@@ -54,11 +56,11 @@ constexpr uint32_t GP0_MASK_BITS = 0xE6u << 24;    // 1: set them, 2: protect pi
 constexpr uint32_t GP1_RESET = 0x00u << 24;
 constexpr uint32_t GP1_RESET_COMMANDS = 0x01u << 24;
 constexpr uint32_t GP1_ACKNOWLEDGE_IRQ = 0x02u << 24;
-constexpr uint32_t GP1_DISPLAY_BLANK = 0x03u << 24;  // 1: off, 0: on
-constexpr uint32_t GP1_DMA_DIRECTION = 0x04u << 24;
-constexpr uint32_t GP1_DISPLAY_START = 0x05u << 24;  // x, y << 10
-constexpr uint32_t GP1_HORIZONTAL_RANGE = 0x06u << 24;
-constexpr uint32_t GP1_VERTICAL_RANGE = 0x07u << 24;
+constexpr uint32_t GP1_DISPLAY_BLANK = 0x03u << 24;     // 1: off, 0: on
+constexpr uint32_t GP1_DMA_DIRECTION = 0x04u << 24;     // 0: off, 2: to the GPU, 3: from it
+constexpr uint32_t GP1_DISPLAY_START = 0x05u << 24;     // x, y << 10
+constexpr uint32_t GP1_HORIZONTAL_RANGE = 0x06u << 24;  // dot clocks: start, end << 12
+constexpr uint32_t GP1_VERTICAL_RANGE = 0x07u << 24;    // lines: start, end << 10
 constexpr uint32_t GP1_DISPLAY_MODE = 0x08u << 24;
 constexpr uint32_t GP1_GET_INFORMATION = 0x10u << 24;  // 0x10 to 0x1F
 

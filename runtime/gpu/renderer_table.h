@@ -32,7 +32,7 @@ struct GpuBackendOps {
     void (*set_texture_filter)(int mode);  // 0: nearest, 1: bilinear, 3: xBR
     int (*texture_filter)(void);
     void (*set_mask_bits)(int set, int check);
-    void (*set_texture_window)(uint32_t window);  // as in GP0_TEXTURE_WINDOW
+    void (*set_texture_window)(uint32_t window);  // the parameters of GP0_TEXTURE_WINDOW
     void (*set_dither)(int enabled);              // optional
 
     void (*fill_rect)(int x, int y, int w, int h, uint16_t color);
