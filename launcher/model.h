@@ -422,8 +422,9 @@ void launcher_model_begin_capture(LauncherModel& m, int button);
 void launcher_model_begin_capture_slot(LauncherModel& m, int button, int slot);
 void launcher_model_begin_pad_capture(LauncherModel& m, int button);
 void launcher_model_begin_assist_capture(LauncherModel& m, int control, bool pad);
-void launcher_model_set_captured_key(LauncherModel& m, int key);
-void launcher_model_set_captured_pad(LauncherModel& m, int value);
+void launcher_model_set_captured_key(LauncherModel& m, int key);    // a scancode
+void launcher_model_set_captured_pad(LauncherModel& m, int value);  // a shortcut code
+// Returns the shortcut code with which a gamepad button is bound to an assist control.
 int launcher_model_assist_pad_button_capture_binding(const LauncherModel& m, int control,
                                                      int button);
 void launcher_model_cancel_capture(LauncherModel& m);

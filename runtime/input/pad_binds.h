@@ -14,6 +14,7 @@ void bui_pad_binds_init(const PadLayout* layout, const char* path);
 
 void bui_pad_binds_label(const PadLayout* layout, const char* path, const char* guid, int row,
                          char* text, size_t size);
+// `sign` is the direction of an axis, negative or positive.
 void bui_pad_binds_set(const PadLayout* layout, const char* path, const char* guid, int row,
                        int kind, int value, int sign);
 void bui_pad_binds_reset(const PadLayout* layout, const char* path, const char* guid);
