@@ -306,18 +306,13 @@ void note_keys_without_effect(TomlTable document, GameConfig& config) {
 }
 
 // Reads the configuration, together with the file that it is based on.
-TomlFile read_files(const GameConfig& config) {
-    const auto read = [&config](const std::filesystem::path& path) {
-        // Both files may have the same name, so messages also contain their folders.
-        const std::filesystem::path root = config.project_root.lexically_normal();
-        return TomlFile(path, path.lexically_normal().lexically_relative(root).string());
-    };
-    TomlFile file = read(config.config_path);
+TomlFile read_files(const std::filesystem::path& path) {
+    TomlFile file(path);
     const std::optional<std::string> base = file.root().text("based_on");
     if (!base) {
         return file;
     }
-    TomlFile whole = read((config.config_path.parent_path() / *base).lexically_normal());
+    TomlFile whole((path.parent_path() / *base).lexically_normal());
     whole.change_to(file);
     whole.root().mark_as_used({"based_on"});
     return whole;
@@ -362,7 +357,7 @@ GameConfig load_game_config(const std::filesystem::path& path) {
     config_check(path_exists(config.config_path), "game config not found: {}",
                  config.config_path.string());
     config.project_root = find_project_root(config.config_path);
-    const TomlFile file = read_files(config);
+    const TomlFile file = read_files(config.config_path);
     try {
         read_document(file.root(), config);
     } catch (const std::exception& error) {

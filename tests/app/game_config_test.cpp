@@ -82,8 +82,8 @@ TEST_F(GameToml, SaysWhatIsWrong) {
         const char* message;
     };
     for (const Case& c : {
-             Case{"[game", "TOML syntax error in game.toml, line 1: "},
-             Case{"\na = tru", "TOML syntax error in game.toml, line 2: "},
+             Case{"[game", "TOML syntax error in /"},
+             Case{"\na = tru", "/game.toml, line 2: "},
              {"\na = [" + std::string(100000, ',') + "]", "line 2: too many values for one line"},
              {"a = [\n" + repeated("{},\n", 250'000) + "]", "too many values"},
              {repeated("[[a]]\n", 70'000), "too many values"},
@@ -139,19 +139,22 @@ TEST_F(GameToml, ContainsOnlyWhatDiffersFromAnotherFile) {
     EXPECT_THAT(config.remarks, IsEmpty());
 
     const struct {
-        const char *changes, *base, *message;
+        const char *changes, *base, *file, *message;
     } mistakes[] = {
-        {"[video]\nbloom = ''", "", "discs/one/game.toml, line 4: 'bloom' must be a number"},
-        {"", "[video]\nbloom = ''", "game.toml, line 12: 'bloom' must be a number"},
-        {"]", "", "TOML syntax error in discs/one/game.toml, line 3"},
-        {"", "]", "TOML syntax error in game.toml, line 11"},
+        {"[video]\nbloom = ''", "", "discs/one/game.toml", ", line 4: 'bloom' must be a number"},
+        {"", "[video]\nbloom = ''", "game.toml", ", line 12: 'bloom' must be a number"},
+        {"[widescreen]\nauto_ui_size = ''", "[widescreen]\noffer = true", "discs/one/game.toml",
+         ", line 4: [widescreen] auto_ui_size must be"},
+        {"]", "", "discs/one/game.toml", ", line 3"},
+        {"", "]", "game.toml", ", line 11"},
     };
     for (const auto& mistake : mistakes) {
         try {
             read_both(mistake.changes, mistake.base);
             ADD_FAILURE() << mistake.message;
         } catch (const std::exception& error) {
-            EXPECT_THAT(error.what(), testing::StartsWith(mistake.message));
+            EXPECT_THAT(error.what(),
+                        HasSubstr((folder_ / mistake.file).string() + mistake.message));
         }
     }
 }
