@@ -24,7 +24,7 @@ uint32_t address_of(const std::string& name) {
 }
 
 struct Game {
-    uint32_t draw_round = address_of("begin_round_frame"), wait = address_of("wait_for_picture"),
+    uint32_t draw_round = address_of("begin_round_frame"), wait = address_of("wait_until_vblank"),
              buffer = address_of("buffer"), packets = address_of("frame"),
              cars = address_of("cars"),
              followers = address_of("followers");  // where the cameras look

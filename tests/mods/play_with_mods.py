@@ -26,7 +26,7 @@ import zlib
 import example_packages
 
 EXPORTED = ["draw_text", "finish_frame", "begin_frame", "draw_yard", "camera", "vsync", "begin_round_frame",
-            "wait_for_picture", "buffer", "frame", "cars", "followers"]
+            "wait_until_vblank", "buffer", "frame", "cars", "followers"]
 OFFSCREEN = {"SDL_VIDEODRIVER": "offscreen", "SDL_VIDEO_DRIVER": "offscreen"}
 ALL = ["words/words", "disc/disc", "banner/banner"]
 
