@@ -104,6 +104,7 @@ void draw_model(const Model* model, const Place* place, int variant, int first_d
         packet[10] = projected->colours[d];
         packet[11] = projected->screen[d];
         packet[12] = (below >> 16) + origin;
+        // Distributes the faces from 256 in front of the model's position to 256 behind it.
         const int depth =
             spread ? ((int)(projected->depths[a] + projected->depths[d]) / 2 - middle + 256) *
                              spread >>

@@ -108,6 +108,7 @@ TEST_F(SkippedMovies, EndAtTheConfiguredFrameCount) {
     psx_write_byte(MOVIE, 2);
     for (const int wanted : {0, 7}) {
         video.fmv_skip_end_total = wanted;
+        // Decodes one word, so that a movie seems to be playing.
         for (const uint32_t word : {0x30000001u, 0xFE00FE00u}) {
             mdec_write(MDEC, word);
         }
