@@ -17,7 +17,7 @@ import struct
 
 SECTOR = 2048
 RAW_SECTOR = 2352
-LEAD_IN = 150  # frames on the disc before sector 0
+LEAD_IN = 150  # frames before sector 0, and in the gap before each audio track: two seconds
 VOLUME_SECTOR, LITTLE_ENDIAN_PATHS, BIG_ENDIAN_PATHS = 16, 18, 20  # there are two copies of each path table
 FIRST_FILE_SECTOR = 24
 DATE = bytes([126, 1, 1, 0, 0, 0, 0])  # 2026-01-01
