@@ -84,6 +84,7 @@ uint16_t launcher_model_memcard_blocks_used(const LauncherModel& m, int slot) {
         return 0;
     }
     const LauncherModel::Card& card = m.cards[size_t(slot)];
+    // Shown if the calling program can't inspect cards: a few blocks, as an example.
     static constexpr uint16_t PREVIEW[LAUNCHER_CARD_SLOTS] = {0b100101, 0b1001};
     return card.inspected                           ? card.used_mask
            : card.created || m.game.memcard_inspect ? 0

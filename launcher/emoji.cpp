@@ -133,6 +133,7 @@ size_t scan_element(std::string_view text, size_t start) {
 }
 
 // ---- The system's colour font ----
+// FreeType and HarfBuzz measure glyphs in units of 1/64 pixel.
 
 constexpr const char* FONTS[] = {
     "/usr/share/fonts/noto/NotoColorEmoji.ttf",
@@ -249,6 +250,7 @@ void draw_glyph(const ColorFont& font, Canvas& canvas, int pen) {
     }
 }
 
+// Scales the canvas to this height, and converts it to straight alpha.
 EmojiImage scaled(const Canvas& canvas, int height) {
     const float scale = float(height) / float(canvas.height);
     EmojiImage image;

@@ -10,7 +10,7 @@ enum {
     LAUNCHER_CLOSED,
     LAUNCHER_NO_WINDOW,
     LAUNCHER_RELAUNCH,  // the program was rebuilt
-    LAUNCHER_QUIT
+    LAUNCHER_QUIT       // the chosen disc is for another build of the game, which takes over
 };
 
 PSX_C_BEGIN

@@ -252,6 +252,7 @@ void check_input_settings(LauncherModel& m) {
         s.mouse_sensitivity = 0.06f;
         s.mouse_invert_x = 0;
         s.mouse_invert_y = 1;
+        // Left click presses the first button in the console's list, right click the third.
         s.mouse_bind[0] = 0;
         s.mouse_bind[1] = 2;
         s.mouse_bind[2] = -1;

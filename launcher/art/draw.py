@@ -72,6 +72,7 @@ def save(path, canvas):
 
 def save_icon(path, canvas):
     width, height, pixels = smooth(canvas)
+    # PNG files begin each pixel with red.
     pixels[::4], pixels[2::4] = pixels[2::4], pixels[::4]
     row = width * 4
     flags.write_png(path, width, height, (pixels[start:start + row] for start in range(0, height * row, row)))

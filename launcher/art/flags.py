@@ -100,6 +100,7 @@ def nordic(field, edge, middle):
     return (lambda x, y: field, cross(edge, 0.26, 0.54), cross(middle, 0.13, 0.54))
 
 
+# The stars that Australia's and New Zealand's flags have in common: radius, x, y.
 SOUTH = ((0.08, 1.12, 0.2), (0.08, 1.32, 0.42), (0.08, 0.93, 0.45), (0.08, 1.12, 0.8))
 FLAGS = {
     "AM": (down((217, 0, 18), BLUE, (242, 168, 0)),),

@@ -469,6 +469,7 @@ int np_input_delay(int latency_ms, bool rollback) {
         // One frame of delay hides 16.7 ms each way, and the latency is that of a round trip.
         constexpr int ROUND_TRIP_MS = 33, JITTER_FRAMES = 3, MAX_FRAMES = 20;
         const int frames = (latency_ms + ROUND_TRIP_MS - 1) / ROUND_TRIP_MS;
+        // A latency of 0 means that none was measured.
         return latency_ms ? std::min(frames + JITTER_FRAMES, MAX_FRAMES) : 4;
     }
     constexpr struct {

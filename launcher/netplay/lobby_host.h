@@ -31,6 +31,7 @@ Answer lobby_ask(const LauncherModel& m, Answer (*LobbyService::*slot)(void*, Wa
     return service && service->*slot ? (service->*slot)(service->user_data, given...) : otherwise;
 }
 
+// Returns all records of one of the service's lists.
 template <typename Record>
 std::vector<ListRecord<Record>> lobby_list(const LauncherModel& m,
                                            int (*LobbyService::*count)(void*),
@@ -57,6 +58,8 @@ std::string field_text(const char (&field)[Size]) {
     return one_line({field, strnlen(field, Size)});
 }
 
+// Calls a callback that returns a text, and puts the text on a single line. Returns "" if there is
+// none.
 inline std::string lobby_text(const LauncherModel& m, const char* (*LobbyService::*slot)(void*)) {
     const char* const text = lobby_ask(m, slot, nullptr);
     return one_line(text ? text : "");

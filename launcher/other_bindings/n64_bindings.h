@@ -13,9 +13,9 @@ enum N64Device { N64_KEYBOARD = 0, N64_PAD, N64_DEVICES };
 // What an input can be bound to. The program that plays the games uses the same numbers.
 enum N64BindingKind {
     N64_UNBOUND = 0,
-    N64_KEY,     // SDL scancode
-    N64_BUTTON,  // this and the next two: SDL's gamepad buttons and axes
-    N64_AXIS_UP,
+    N64_KEY,      // SDL scancode
+    N64_BUTTON,   // this and the next two: SDL's gamepad buttons and axes
+    N64_AXIS_UP,  // to higher values: right, down, or a pressed trigger
     N64_AXIS_DOWN,
     N64_JOYSTICK_BUTTON,  // the same for joysticks that aren't gamepads
     N64_JOYSTICK_AXIS_UP,

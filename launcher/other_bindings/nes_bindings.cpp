@@ -15,6 +15,7 @@ namespace {
 
 constexpr const char* BUTTONS[NES_BUTTONS] = {"up", "down", "left",  "right",
                                               "a",  "b",    "start", "select"};
+// The order in which a new file lists the buttons.
 constexpr int BUTTONS_IN_FILE[NES_BUTTONS] = {4, 5, 7, 6, 0, 1, 2, 3};
 constexpr const char* ACTIONS[NES_CAMERA_ACTIONS] = {
     "look_up", "look_down", "look_left",      "look_right",    "roll_left", "roll_right",

@@ -153,7 +153,7 @@ void draw_pad_modes(LauncherModel& m, int player) {
 struct Connection {
     const char* text;
     const ThemeColor& ink;
-    bool plays;
+    bool plays;  // the player can control the game
     std::string help = {};
 };
 
