@@ -227,6 +227,8 @@ static void psx_dispatch_impl(CPUState* cpu, uint32_t pc, uint32_t ret) {
     for (;; pc = cpu->pc) {
         run_target(cpu, pc, ret);
         if (g_psx_call_bail) {
+            // A call inside the target was abandoned. If the guest continues where this loop's own
+            // call should return, that counts as its return.
             if (ret && cpu->pc == ret && cpu->gpr[GPR_SP] == entry_sp) {
                 g_psx_call_bail = 0;
                 g_psx_bail_resolved++;
@@ -239,6 +241,8 @@ static void psx_dispatch_impl(CPUState* cpu, uint32_t pc, uint32_t ret) {
             g_psx_call_bail = 0;
             g_psx_bail_flattened++;
         } else if (cpu->pc == 0) {
+            // The target left no next address. That ends the loop, unless it waits for a call that
+            // hasn't returned properly: this call is abandoned, and the guest continues at ra.
             if (ret == 0) {
                 g_psx_dispatch_depth--;
                 return;

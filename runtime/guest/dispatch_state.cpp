@@ -84,6 +84,7 @@ std::string misaligned_report(const CPUState* cpu, uint32_t pc, uint32_t phys) {
     return text;
 }
 
+// Returns true for a JR through this register.
 bool jumps_through(const Instruction& in, uint32_t reg) {
     return (in.word & 0xFC1FFFFFu) == 8 && in.rs() == reg;
 }

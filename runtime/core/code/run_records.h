@@ -54,6 +54,7 @@ typedef struct MissingPc {
 extern uint64_t g_pczero_count;
 extern MissingPc g_pczero_first;
 
+// How often the guest was dispatched to an address, and interpreted from there.
 typedef struct DirtyRamPcEntry {
     uint32_t pc;  // physical; 0: free
     uint64_t dispatches;

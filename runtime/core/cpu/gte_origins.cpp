@@ -86,6 +86,7 @@ PointEntry* entry_of(uint32_t point) {
                   : nullptr;
 }
 
+// Returns the hash for `GteOrigin::vertex`.
 uint32_t number_of(const Vertex& vertex, uint32_t site) {
     uint64_t hash = (uint64_t(site) << 32 | vertex.xy) * 0x9E3779B97F4A7C15;
     hash = (hash ^ hash >> 29 ^ vertex.z) * 0xBF58476D1CE4E5B9;

@@ -277,6 +277,8 @@ int jump_register_and_link(CPUState* cpu, Instruction in, uint32_t* next) {
     return delay_slot(cpu, in, target) ? interp_call(cpu, in.pc(), target, 1, next) : 1;
 }
 
+// Completes an exception that was just raised: Cause says whether the instruction is in a delay
+// slot.
 int trapped(CPUState* cpu, Instruction in) {
     if (in.in_delay_slot()) {
         cpu->cop0[COP0_CAUSE] |= CAUSE_IN_DELAY_SLOT;
@@ -343,6 +345,7 @@ int delay_loaded_value(CPUState* cpu, uint32_t reg, uint32_t value) {
     return 0;
 }
 
+// Puts a loaded value into its register, one instruction late if the next one could tell.
 int receive(CPUState* cpu, Instruction in, uint32_t value) {
     if (interpreter_delays_load(in)) {
         return delay_loaded_value(cpu, in.rt(), value);

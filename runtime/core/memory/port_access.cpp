@@ -245,6 +245,7 @@ void write(uint32_t phys, uint32_t value) {
         sio_write(WIDTH == 1 ? phys & ~3u : phys, value);
         recheck_deadline();
     } else if ((WIDTH < 4 || lane.shift == 0) && write_word_register(lane, value)) {
+        // The register has been written.
     } else if (WIDTH == 2 || !within(phys, PORT_EXPANSION2, 0x1000)) {
         g_io_openbus_writes++;
     }

@@ -61,6 +61,7 @@ void psx_icache_fill(uint32_t pc) {
 void psx_icache_charge_miss(CPUState* cpu, uint32_t pc) {
     if (is_active()) {
         psx_cyc_end_overlap(cpu);
+        // An uncached word takes 4 cycles. A line takes 3, plus 1 for each word that is loaded.
         psx_cpu_charge(pc >= PSX_KSEG1 ? 4 : 7 - ((pc >> 2) & 3));
     }
 }

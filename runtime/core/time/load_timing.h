@@ -47,7 +47,7 @@ static inline void psx_cyc_read_operands(CPUState* cpu, uint32_t read_mask) {
 static inline void psx_cyc_retire(CPUState* cpu, uint8_t reg) {
     cpu->load_delay[reg] = (uint8_t)cpu->load_latency;
     cpu->load_last_reg = reg;
-    cpu->load_pending_reg |= reg & 0x1F;
+    cpu->load_pending_reg |= reg & 0x1F;  // CPU_NO_LOAD leaves it as it is
     cpu->load_issue_reg = CPU_NO_LOAD;
 }
 
