@@ -186,6 +186,7 @@ void draw_plan(LauncherModel& m) {
     lobby_pane("##lobby_plan_list", {0, LIST_HEIGHT - 40}, [&] {
         for (const auto& [mod, i] :
              lobby_list(m, &LobbyService::lobby_mod_count, &LobbyService::lobby_mod)) {
+            // Mods for another disc image can only be recognised by their notes.
             other_image |=
                 !mod.installed && field_text(mod.note).find("image") != std::string::npos;
             if (is_mod_listed(m, mod)) {

@@ -27,6 +27,7 @@ struct BindingView {
     double pad_saved_until = 0, keys_saved_until = 0;
 } view;
 
+// Returns the time until which a page says that a profile was saved, or 0 if saving it failed.
 double notice_end(const LauncherModel& m) {
     return m.controls.unsaved.empty() ? ui_input_seconds() + NOTICE_SECONDS : 0;
 }
