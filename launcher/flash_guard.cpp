@@ -103,7 +103,7 @@ void blend(BrannicFlashGuard& guard, const Frame& frame, int share) {
     }
 }
 
-void keep(BrannicFlashGuard& guard, const Frame& frame, const Mean& mean) {
+void remember_unchanged(BrannicFlashGuard& guard, const Frame& frame, const Mean& mean) {
     guard.shown.resize(size_t(frame.width) * size_t(frame.height));
     for (int y = 0; y < frame.height; ++y) {
         std::copy_n(frame.row(y), frame.width, &guard.shown[size_t(y) * size_t(frame.width)]);
@@ -156,7 +156,7 @@ int brannic_flash_guard_apply(BrannicFlashGuard* guard, uint32_t* pixels, int wi
     const int change = largest_difference(mean, guard->shown_mean);
     if (!follows || change <= guard->limit ||
         (guard->limited_run >= FRAMES_TO_SOFTEN && !guard->flicker_frames)) {
-        keep(*guard, frame, mean);
+        remember_unchanged(*guard, frame, mean);
         return 0;
     }
     blend(*guard, frame, std::clamp(guard->limit * 256 / change, 1, 255));

@@ -65,11 +65,13 @@ def hoist(colour, reach):
 
 
 def star(colour, radius, x, y):
+    waist = 0.382  # distance of the inner corners from the middle, if that of the points is 1
+
     def inside(u, v):
         angle = math.atan2(u - x, y - v) % (2 * math.pi / 5)
         angle = min(angle, 2 * math.pi / 5 - angle)
-        edge = 0.382 * math.sin(math.pi / 5)
-        reach = edge / (edge * math.cos(angle) + (1 - 0.382 * math.cos(math.pi / 5)) * math.sin(angle))
+        edge = waist * math.sin(math.pi / 5)
+        reach = edge / (edge * math.cos(angle) + (1 - waist * math.cos(math.pi / 5)) * math.sin(angle))
         return math.hypot(u - x, v - y) < radius * reach
     return where(colour, inside)
 

@@ -74,7 +74,9 @@ void draw_handle(const LauncherModel& m, const LobbySnapshot& room, const SeatRo
 // ---- The second player's memory card ----
 
 struct GuestCard {
-    bool allowed, active, clickable;
+    bool allowed;    // the host accepts memory cards from guests
+    bool active;     // the match will use this one
+    bool clickable;  // the local player can change that
 };
 
 GuestCard guest_card(const LauncherModel& m, const LobbySnapshot& room, const LobbySeat& seat) {

@@ -19,7 +19,7 @@ class GameBoyBindings {
 
   private:
     using Keys = std::array<std::array<int, GAME_BOY_SLOTS>, GAME_BOY_BUTTONS>;
-    void take(int key, int button, int slot);
+    void unbind_elsewhere(int key, int button, int slot);
     void save() const;
 
     std::filesystem::path path_;

@@ -8,12 +8,12 @@
 
 namespace {
 
-std::string new_file(const PadLayout& layout, const char* more) {
+std::string new_file(const PadLayout& layout, const char* notes) {
     std::string text =
         "; A button is pressed while any of its sources is. Gamepads may have their own table\n"
         "; in [mapping.GUID], by SDL's GUID of the joystick.\n"
         "; [gamepads] lists all gamepads that have been used.\n";
-    text += more;
+    text += notes;
     text += "\n[mapping]\n";
     for (const PadLayout::Row& row : layout.rows) {
         text += fmt::format("{:<{}} = {}\n", row.name, layout.key_width, row.default_source);
@@ -23,46 +23,48 @@ std::string new_file(const PadLayout& layout, const char* more) {
 
 }  // namespace
 
-const PadLayout SNES_PAD_LAYOUT = {{{"up", "dpup"},
-                                    {"down", "dpdown"},
-                                    {"left", "dpleft"},
-                                    {"right", "dpright"},
-                                    {"select", "back"},
-                                    {"start", "start"},
-                                    {"a", "b"},
-                                    {"b", "a"},
-                                    {"x", "y"},
-                                    {"y", "x"},
-                                    {"l", "leftshoulder"},
-                                    {"r", "rightshoulder"}},
-                                   0,
-                                   10,
-                                   11,
-                                   [] { return new_file(SNES_PAD_LAYOUT, ""); }};
+const PadLayout SNES_PAD_LAYOUT = {.rows = {{"up", "dpup"},
+                                            {"down", "dpdown"},
+                                            {"left", "dpleft"},
+                                            {"right", "dpright"},
+                                            {"select", "back"},
+                                            {"start", "start"},
+                                            {"a", "b"},
+                                            {"b", "a"},
+                                            {"x", "y"},
+                                            {"y", "x"},
+                                            {"l", "leftshoulder"},
+                                            {"r", "rightshoulder"}},
+                                   .first_direction = 0,
+                                   .deadzone = 10,
+                                   .key_width = 11,
+                                   .new_file = [] { return new_file(SNES_PAD_LAYOUT, ""); }};
 
 const PadLayout N64_PAD_LAYOUT = {
-    {{"a", "a"},
-     {"b", "b"},
-     {"z", "lefttrigger+"},
-     {"start", "start"},
-     {"dpad_up", "dpup"},
-     {"dpad_down", "dpdown"},
-     {"dpad_left", "dpleft"},
-     {"dpad_right", "dpright"},
-     {"l", "leftshoulder"},
-     {"r", "rightshoulder"},
-     {"c_up", "righty-"},
-     {"c_down", "righty+"},
-     {"c_left", "rightx-"},
-     {"c_right", "rightx+"},
-     {"stick_up", "lefty-"},
-     {"stick_down", "lefty+"},
-     {"stick_left", "leftx-"},
-     {"stick_right", "leftx+"}},
-    4,
-    15,
-    11,
-    [] { return new_file(N64_PAD_LAYOUT, "; Keys of the keyboard are not in this file.\n"); }};
+    .rows = {{"a", "a"},
+             {"b", "b"},
+             {"z", "lefttrigger+"},
+             {"start", "start"},
+             {"dpad_up", "dpup"},
+             {"dpad_down", "dpdown"},
+             {"dpad_left", "dpleft"},
+             {"dpad_right", "dpright"},
+             {"l", "leftshoulder"},
+             {"r", "rightshoulder"},
+             {"c_up", "righty-"},
+             {"c_down", "righty+"},
+             {"c_left", "rightx-"},
+             {"c_right", "rightx+"},
+             {"stick_up", "lefty-"},
+             {"stick_down", "lefty+"},
+             {"stick_left", "leftx-"},
+             {"stick_right", "leftx+"}},
+    .first_direction = 4,
+    .deadzone = 15,
+    .key_width = 11,
+    .new_file = [] {
+        return new_file(N64_PAD_LAYOUT, "; Keys of the keyboard are not in this file.\n");
+    }};
 
 int snes_row_of_page(int row) {
     static constexpr int ROWS[] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4};

@@ -121,7 +121,7 @@ std::string settings_pad_label(int code) {
         return UNBOUND;
     }
     if (code < SHORTCUT_HALF_AXES) {
-        return settings_pad_button_label(code - 1);
+        return settings_pad_button_label(code - SHORTCUT_BUTTONS);
     }
     if (code < SHORTCUT_CHORDS) {
         const char* axis = SDL_GetGamepadStringForAxis(
