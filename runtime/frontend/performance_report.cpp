@@ -98,6 +98,7 @@ struct Rates {
 
 void print_frame_report(const Totals& start, const Totals& last, const Totals& now) {
     const Rates rates{last, now};
+    // In percent of the time: 10 ms per second are 1%.
     const double waited = rates.work_ms(WORK_PACER) / 10 + rates.of(&Totals::thread_waits_us) / 1e4;
     int level;
     psx_dynres_summary(nullptr, &level, nullptr, nullptr);

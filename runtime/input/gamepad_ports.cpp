@@ -71,6 +71,7 @@ void open_gamepad(PlayerInput& player, int number, const PluggedGamepad& gamepad
     }
 }
 
+// Resets the console's pad to the type with which this player starts.
 void announce(const PlayerInput& player, int port) {
     const PsxModPadPolicy& policy = g_mod_changes.pad_policy[port];
     const int mode = policy.decide ? int(policy.initial_mode) : player.pad_mode;

@@ -61,6 +61,7 @@ bool is_none(std::string_view text) {
            equal_ignoring_case(text, "(unbound)");
 }
 
+// Removes prefixes such as "Ctrl+" from the text and returns their masks.
 uint16_t take_modifiers(std::string_view& text) {
     uint16_t modifiers = 0;
     for (size_t i = 0; i < std::size(MODIFIERS);) {

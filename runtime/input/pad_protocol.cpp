@@ -150,6 +150,8 @@ std::optional<Reply> description(uint8_t command) {
     return answer;
 }
 
+// Returns the pad's model, its number of modes, whether it is analog now, and its numbers of motors
+// and of motor combinations.
 Reply status(const Pad& pad) {
     const uint8_t analog = pad.type != PAD_DIGITAL;
     return reply(ID_CONFIG, {0x03, 0x02, analog, 0x02, 0x01, 0x00});

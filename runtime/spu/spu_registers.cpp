@@ -37,6 +37,8 @@ uint32_t half_mask(uint32_t mask, uint32_t half, uint16_t value) {
     return (mask & ~(0xFFFFu << shift)) | uint32_t(value) << shift;
 }
 
+// Bits 0 to 5 repeat the control register. Bit 6 is the interrupt's flag, bit 7 a DMA request, and
+// bit 11 the half of the capture buffers that is being written.
 uint16_t status() {
     const uint16_t control = g_spu.registers[SPU_CONTROL];
     return uint16_t((control & 0x3F) | g_spu.irq_flag << 6 | (control >> 5 & 1) << 7 |

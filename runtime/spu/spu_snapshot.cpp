@@ -78,6 +78,7 @@ uint32_t section_bytes(bool private_in_use) {
     return uint32_t(cursor.count()) + SAMPLE_CLOCK_BYTES;
 }
 
+// The length of the section without and with the voices of plugins.
 const uint32_t SHORT_BYTES = section_bytes(false);
 const uint32_t LONG_BYTES = section_bytes(true);
 
