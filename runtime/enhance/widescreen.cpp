@@ -63,10 +63,11 @@ struct {
     uint32_t display = 0;
 } scene;
 
+// The answer of polygons_are_wide(). Once it is true, it remains so for a few frames.
 struct {
     bool on = false;
-    uint64_t refreshed = FrameStreak::NEVER;
-    uint64_t requested = 0;
+    uint64_t refreshed = FrameStreak::NEVER;  // the last frame that confirmed it
+    uint64_t requested = 0;                   // the last frame that asked for it
     bool was_requested = false;
 } hold;
 

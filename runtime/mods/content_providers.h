@@ -29,13 +29,15 @@ struct ModPrepareContext {
     ModPrepareProgress progress;                          // may be empty
 };
 
+// Creates a feature's files, and adds their paths to `outputs`, by resource id. On failure, returns
+// false and sets `error`.
 using ModPrepareStep =
     std::function<bool(const ModPrepareContext& context,
                        std::map<std::string, std::filesystem::path>& outputs, std::string& error)>;
 
 struct ModMediaPreparer {
-    ModPrepareStep primary;
-    ModPrepareStep secondary;  // may be empty
+    ModPrepareStep primary;    // runs before each commit
+    ModPrepareStep secondary;  // may be empty; runs only if a caller asks for it
 };
 
 struct ModBuiltinResolverContext {

@@ -13,6 +13,7 @@ PSX_C_BEGIN
 int psx_mod_option_live_capable(const char* package, const char* feature);
 int psx_mod_option_live_host_only(const char* package, const char* feature);
 
+// Change and save the player's selection, which applies from the next start.
 int psx_mod_feature_enable(const char* package, const char* feature, int enable);
 int psx_mod_feature_set_option(const char* package, const char* feature, const char* option,
                                const char* value);

@@ -200,8 +200,8 @@ int psx_mod_append_disc_extent(const char* resource, uint64_t offset, uint32_t s
 typedef struct PsxModCddaTrack {
     const char* resource_id;  // null: a track of the disc
     uint64_t offset;          // in the resource, in bytes
-    uint32_t sectors;
-    uint32_t disc_track;
+    uint32_t sectors;         // to take from the resource; 0 for a track of the disc
+    uint32_t disc_track;      // its number, from 1; 0 for a resource
 } PsxModCddaTrack;
 int psx_mod_append_cdda_tracks(const PsxModCddaTrack* tracks, uint32_t count, uint32_t* starts,
                                uint32_t* sector_counts);

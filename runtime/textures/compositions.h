@@ -14,7 +14,7 @@
 struct Composition {
     TextureImage image;  // null: only the graphics card has it
     uint32_t width, height;
-    uint64_t key;
+    uint64_t key;  // bit 63 is set, unlike in the keys of the pack's own images
 };
 
 class Compositions {

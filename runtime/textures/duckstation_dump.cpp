@@ -115,7 +115,7 @@ class Texels {
           bits_(16 / texels_),
           mask_((1 << bits_) - 1) {}
 
-    int at(int u, int v) const {  // u and v count from the source's corner
+    int at(int u, int v) const {  // u and v are relative to the source's corner
         const uint16_t word =
             source_.pixels[size_t(v) * size_t(source_.area.width()) + size_t(u / texels_)];
         return word >> (u % texels_ * bits_) & mask_;
@@ -126,6 +126,8 @@ class Texels {
     const int texels_, bits_, mask_;
 };
 
+// Sets the key's palette hash and range of entries. With `reduced`, this is the range that the
+// texels use.
 void describe_palette(const Texels& texels, const Pack::Usage& usage, bool reduced,
                       DuckTextureKey* key) {
     const int last = usage.palette_entries - 1;

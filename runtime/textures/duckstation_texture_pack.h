@@ -34,7 +34,7 @@ struct DuckTextureConfig {
     bool dump_texture_force_alpha_channel = false, dump_vram_write_force_alpha_channel = true;
     bool dump_c16_textures = false;    // textures without a palette
     bool reduce_palette_range = true;  // names only contain the hash of the palette entries in use
-    bool convert_copies_to_writes = false;  // a copied texture keeps its replacement
+    bool convert_copies_to_writes = false;  // an upload changed by a copy counts as a new one
     bool replacement_scale_linear_filter = false;
 };
 
@@ -108,6 +108,7 @@ struct DuckTexturePack {
         uint8_t depth;
         uint16_t clut_x, clut_y;
     };
+    // An upload that a copy within VRAM is changing (see convert_copies_to_writes).
     struct PendingCopy {
         PixelRect source, area;
         unsigned splits;
