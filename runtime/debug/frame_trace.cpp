@@ -317,7 +317,8 @@ void for_newest(uint32_t max, Write write) {
     }
 }
 
-int put(char* text, int size, const std::string& whole) {
+// Returns the length of the whole text, even if it doesn't fit.
+int copy_and_measure(char* text, int size, const std::string& whole) {
     copy_text(text, size, whole);
     return int(whole.size());
 }
@@ -387,7 +388,7 @@ int psx_frame_trace_to_json(char* text, int size, uint32_t max) {
     for_newest(max, [&](const Record& record) {
         json += (json.back() == '[' ? "" : ",") + json_record(record);
     });
-    return put(text, size, json + "]}");
+    return copy_and_measure(text, size, json + "]}");
 }
 
 int psx_frame_trace_to_csv(char* text, int size, uint32_t max) {
@@ -409,11 +410,11 @@ int psx_frame_trace_to_csv(char* text, int size, uint32_t max) {
         write_row(record, csv_quoted(flag_names(record.flags).c_str()), number);
         csv += csv_quoted(record.failure) + ',' + csv_quoted(record.note) + '\n';
     });
-    return put(text, size, csv);
+    return copy_and_measure(text, size, csv);
 }
 
 int psx_frame_trace_to_chrome_json(char* text, int size, uint32_t max) {
     std::string json = "{\"traceEvents\":[";
     for_newest(max, [&](const Record& record) { write_chrome_events(json, record); });
-    return put(text, size, json + "]}");
+    return copy_and_measure(text, size, json + "]}");
 }

@@ -165,7 +165,7 @@ int ws_draw_area_margin() {
 
 void ws_clear_margins(int top, int rows) {
     if (target_margin && rows > 0) {
-        gr_wide_clear_margins(target_key, top, rows, 0, 3);
+        gr_wide_clear_margins(target_key, top, rows, BLACK, BOTH_MARGINS);
     }
 }
 

@@ -258,7 +258,8 @@ void ws_note_wide_polygon(int left, int right) {
 
 void ws_clear_reveal() {
     if (s.game.clear_reveal && s.mode == WIDESCREEN_NATIVE_WIDE) {
-        gpu_for_each_display_buffer([](int x) { gr_wide_clear_margins(x, 0, VRAM_HEIGHT, 0, 3); });
+        gpu_for_each_display_buffer(
+            [](int x) { gr_wide_clear_margins(x, 0, VRAM_HEIGHT, BLACK, BOTH_MARGINS); });
     }
 }
 

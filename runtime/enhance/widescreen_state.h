@@ -42,6 +42,10 @@ struct WideView {
     int left_pad, right_pad;
 };
 
+// For gr_wide_clear_margins().
+constexpr uint16_t BLACK = 0;
+constexpr int BOTH_MARGINS = 3;
+
 struct WidescreenState {
     WidescreenGame game;
     int mode = WIDESCREEN_OFF;

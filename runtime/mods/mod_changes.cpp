@@ -17,8 +17,9 @@ struct Appliers {
 };
 Appliers s;
 
+// Requests a value, or withdraws the request if it is -1.
 template <typename Value>
-void want(std::optional<Value>& setting, int value) {
+void set_request(std::optional<Value>& setting, int value) {
     setting = value == -1 ? std::nullopt : std::optional<Value>(value);
 }
 
@@ -26,8 +27,8 @@ void want(std::optional<Value>& setting, int value) {
 
 void psx_host_enh_request_crt(int screen_kind, int scanlines, int strength) {
     auto& video = g_settings_sources.mods.video;
-    want(video.crt_filter, screen_kind);
-    want(video.scanlines, scanlines);
+    set_request(video.crt_filter, screen_kind);
+    set_request(video.scanlines, scanlines);
     video.scanline_strength.reset();
     if (scanlines > 0) {
         video.scanline_strength = std::clamp(strength / 100.0, 0.0, 1.0);
@@ -37,9 +38,9 @@ void psx_host_enh_request_crt(int screen_kind, int scanlines, int strength) {
 
 void psx_host_enh_request_image(int smoothing, int texture_filter, int fmv_filter) {
     auto& video = g_settings_sources.mods.video;
-    want(video.antialiasing, smoothing);
-    want(video.texture_filtering, texture_filter);
-    want(video.fmv_filter, fmv_filter);
+    set_request(video.antialiasing, smoothing);
+    set_request(video.texture_filtering, texture_filter);
+    set_request(video.fmv_filter, fmv_filter);
     settings_compute();
 }
 

@@ -89,7 +89,7 @@ struct ChangedPiece {
     uint32_t address = 0;
     std::vector<uint8_t> original, changed;
 
-    void put(std::vector<uint8_t>& to) const {
+    void append_to(std::vector<uint8_t>& to) const {
         const uint32_t facts[] = {address, uint32_t(original.size())};
         to.resize(to.size() + sizeof facts);
         store_le(to.data() + to.size() - sizeof facts, facts[0]);
@@ -128,7 +128,7 @@ void record_changed_code() {
             const size_t at = address - uint32_t(write.address);
             if (at + bytes.size() <= write.expected.size()) {
                 const uint8_t* original = write.expected.data() + at;
-                ChangedPiece{address, {original, original + bytes.size()}, bytes}.put(kept);
+                ChangedPiece{address, {original, original + bytes.size()}, bytes}.append_to(kept);
             }
         });
     });

@@ -182,6 +182,7 @@ DuckTextureKey describe(const Pack& pack, const Pack::Source& source, const Pack
 
 TextureImage draw_image(const Pack::Source& source, const Pack::Usage& usage,
                         const DuckTextureKey& key, bool opaque) {
+    constexpr uint8_t OPAQUE = 255, SEMI_TRANSPARENT = 143;
     constexpr auto widen = [](int colour, int shift) {
         return uint8_t(((colour >> shift & 31) * 255 + 15) / 31);
     };
@@ -194,10 +195,10 @@ TextureImage draw_image(const Pack::Source& source, const Pack::Usage& usage,
         for (int u = 0; u < key.width; ++u) {
             const int texel = texels.at(key.offset_x + u, key.offset_y + v);
             const int colour = usage.palette_entries ? usage.palette[size_t(texel)] : texel;
-            const uint8_t alpha = opaque                                      ? 255
+            const uint8_t alpha = opaque                                      ? OPAQUE
                                   : colour == 0                               ? 0
-                                  : (colour & 0x8000) && key.semi_transparent ? 143
-                                                                              : 255;
+                                  : (colour & 0x8000) && key.semi_transparent ? SEMI_TRANSPARENT
+                                                                              : OPAQUE;
             image->rgba.insert(image->rgba.end(),
                                {widen(colour, 0), widen(colour, 5), widen(colour, 10), alpha});
         }
