@@ -280,6 +280,7 @@ TEST_F(NativeOverlays, AreReportedAndDisabledIfTheyDifferFromTheInterpreter) {
     manifest(manifest_of(CODE, 7) + manifest_of(STORE, 4) + manifest_of(CALL, 5));
     start();
     overlay_loader_set_diff_mode(1);
+    // Returns how many calls were compared, and how many of them differed.
     const auto summary = [] {
         std::pair<uint64_t, uint64_t> numbers;
         overlay_loader_get_shadow_summary(&numbers.first, &numbers.second, nullptr);

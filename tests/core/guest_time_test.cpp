@@ -106,10 +106,11 @@ TEST_F(GuestTime, TheInstructionCacheFillsLinesToTheirEnd) {
     EXPECT_EQ(fetch(0x80010004), 6u);
     EXPECT_EQ(fetch(0xBFC00000) + fetch(0xBFC00000), 8u);  // never cached
 
-    psx_icache_isc_store(0x804, 0x80010000, 5);  // words 0 and 2 become valid
+    // Stores with the cache isolated. The first one writes tags: words 0 and 2 become valid.
+    psx_icache_isc_store(0x804, 0x80010000, 5);
     EXPECT_EQ(fetch(0x80010000) + fetch(0x80010008), 0u);
     EXPECT_EQ(fetch(0x8001000C), 4u);
-    psx_icache_isc_store(0x801, 0x80010000, 5);
+    psx_icache_isc_store(0x801, 0x80010000, 5);  // writes data, which invalidates the line
     EXPECT_EQ(fetch(0x80010000), 7u);
 }
 

@@ -119,6 +119,7 @@ TEST_F(Interpreter, AMisalignedJumpIsAnAddressErrorOfTheJump) {
         EXPECT_EQ(cpu.pc, vectors_in_rom ? PSX_EXCEPTION_VECTOR_IN_ROM : PSX_EXCEPTION_VECTOR);
         EXPECT_EQ(cpu.cop0[COP0_BADVADDR], GAME + 0x102);
         EXPECT_EQ(cpu.cop0[COP0_EPC], GAME);
+        // The exception's code, and the bit for exceptions in a delay slot.
         EXPECT_EQ(cpu.cop0[COP0_CAUSE] & 0x8000007C, 4u << 2);
         EXPECT_EQ(cpu.cop0[COP0_SR] & 0x3F, 0x14u);
         EXPECT_EQ(cpu.gpr[T1], 0u);  // the delay slot did not run

@@ -86,7 +86,7 @@ TEST_F(MemoryBus, AnIsolatedCacheOnlyReceivesGuestStores) {
     EXPECT_EQ(psx_read_word(0x80001000), 7u);
     EXPECT_EQ(psx_read_word(0x80001004), 9u);
 
-    psx_write_word(0xFFFE0130, 0x880);  // scratchpad instead of cache tags
+    psx_write_word(0xFFFE0130, 0x880);  // cache control: stores also reach the scratchpad
     cpu.cop0[COP0_SR] |= PSX_SR_ISOLATE_CACHE;
     psx_write_half(0x80001404, 0xBEEF);
     cpu.cop0[COP0_SR] = 0;

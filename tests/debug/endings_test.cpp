@@ -67,7 +67,7 @@ TEST_F(Endings, AFatalHaltReportsTheGuestsPosition) {
         psx_cpu_power_on(&cpu);
         debug_server_set_cpu(&cpu);
         const uint32_t call = 0x80010100, target = 0x80012340;
-        psx_host_write_word(call, 3u << 26 | (target & 0x0FFFFFFF) >> 2);
+        psx_host_write_word(call, 3u << 26 | (target & 0x0FFFFFFF) >> 2);  // jal
         psx_host_write_word(target, 0x12345678);
         cpu.gpr[GPR_RA] = call + 8;
         psx_unknown_dispatch_record(0xA8000000, 0x08000000, 1, 2, 3);

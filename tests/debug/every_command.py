@@ -53,7 +53,7 @@ with RunningGame(*sys.argv[1:]) as game:
     assert drive["fields"]["params.count"] == drive["param_count"], drive["fields"]
     assert "fields" not in game.ask("cdrom_state")
 
-    # Commands that only answer say so.
+    # Commands that neither record nor change anything say so.
     assert "only answers" in game.ask("watch", addr="80010000")["note"]
     assert "note" not in game.ask("frame")
 

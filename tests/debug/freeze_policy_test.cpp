@@ -23,6 +23,7 @@ TEST(FreezePolicy, DistinguishesFreezesFromWaiting) {
                   samples, 2, 2, [](uint32_t steps, uint32_t, int) { return int(steps == 101); }),
               WEDGE_NONE);
 
+    // Every function has two samples, the second of which doesn't count. Sample 4 is missing.
     const auto sample = [](uint64_t index, uint32_t* function, int* skip) {
         *function = uint32_t(index / 2);
         *skip = index % 2;
