@@ -130,9 +130,9 @@ std::vector<Sample> chd_samples() {
 std::vector<Sample> program_samples() {
     Bytes program(4096);
     std::memcpy(program.data(), "PS-X EXE", 8);
-    store_le(&program[0x10], uint32_t(0x80010000));
-    store_le(&program[0x18], uint32_t(0x80010000));
-    store_le(&program[0x1C], uint32_t(2048));
+    store_le(&program[0x10], uint32_t(0x80010000));  // first instruction
+    store_le(&program[0x18], uint32_t(0x80010000));  // load address
+    store_le(&program[0x1C], uint32_t(2048));        // size
     return {{{"program.exe", program}}};
 }
 

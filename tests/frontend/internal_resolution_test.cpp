@@ -5,7 +5,7 @@
 TEST(InternalResolution, ReadsNamesAndLines) {
     struct Case {
         const char* text;
-        int code;  // 0: refused
+        int code;  // a number of lines, -100 - factor, or a RESOLUTION_ constant; 0: refused
     };
     for (const Case& c : {Case{"1x", -101},
                           {"32X", -132},

@@ -250,6 +250,7 @@ TEST_F(Gpu, ReportsStatusAndAnswersQueries) {
     gp0({GP0_DRAW_MODE | 0xFFF, GP0_TEXTURE_WINDOW | 0x54321, GP0_AREA_START | 5 | 6 << 10,
          GP0_AREA_END | 700 | 300 << 10});
     gp0({GP0_DRAW_OFFSET | 0x400 | 0x7FF << 11, GP0_MASK_BITS | 3});
+    // The lowest 11 bits are those of GP0_DRAW_MODE, the next two those of GP0_MASK_BITS.
     EXPECT_EQ(gpu_read_gpustat(), 0x14809FFFu);
     gpu_write_gp1(GP1_DMA_DIRECTION | 2);
     gpu_write_gp1(GP1_DISPLAY_MODE |
@@ -392,6 +393,7 @@ TEST_F(Gpu, TicksOncePerFrame) {
     for (int frame = 0; frame < 4; ++frame) {
         gpu_vblank_tick();
         const uint32_t status = gpu_read_gpustat();
+        // Bit 31 changes with every field. Bit 13 is its opposite while the display is interlaced.
         EXPECT_NE(status >> 31, status >> 13 & 1);
         EXPECT_EQ(status >> 31, uint32_t(1 - frame % 2));
     }

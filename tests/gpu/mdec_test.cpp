@@ -111,6 +111,7 @@ TEST_F(Mdec, DecodesImagesLikeAFloatingPointTransform) {
         }
     }
     EXPECT_TRUE(mdec_recently_active(8));
+    // Counts in hundredths of a second: 338688 cycles.
     psx_cycle_count += 8 * 338688 + 169344;
     EXPECT_TRUE(mdec_recently_active(8));
     psx_cycle_count += 1;

@@ -516,10 +516,10 @@ TEST_F(WidescreenPlacement, ScrollingBackdropsGetMoreColumnsUpToTheirEnd) {
 
     // A layer of two pages that has scrolled to its left end.
     gpu_ws_set_manual_view_anchor(1, 0);
-    psx_write_half(LAYER + 10, 0);
-    psx_write_byte(LAYER + 77, 0);
-    psx_write_byte(LAYER + 78, 1);
-    psx_write_byte(LAYER + 82, 0x80);
+    psx_write_half(LAYER + 10, 0);     // column
+    psx_write_byte(LAYER + 77, 0);     // first page
+    psx_write_byte(LAYER + 78, 1);     // last page
+    psx_write_byte(LAYER + 82, 0x80);  // no layer that it scrolls with
     ASSERT_TRUE(gpu_ws_bg2d_begin_view_layer(0, 0x80030000, 1));
     EXPECT_EQ(psx_ws_bg2d_startx(0), 0);
     EXPECT_EQ(psx_ws_bg2d_stream_right(320), 320 + 112);
@@ -592,7 +592,7 @@ TEST(TableHints, KeepOnlyPlausibleTables) {
         psx_qv_note_wood_batch_ot(other);
     }
     EXPECT_EQ(psx_qv_wood_batch_ot(), 0x800F7FFCu);
-    psx_qv_note_wood_batch_ot_tagged(0x800F0010, 0x574F4C47);
+    psx_qv_note_wood_batch_ot_tagged(0x800F0010, 0x574F4C47);  // "GLOW"
     psx_qv_note_wood_batch_ot(0x800F0020);
     EXPECT_EQ(psx_qv_wood_batch_ot(), 0x800F0010u);
 }

@@ -11,6 +11,7 @@ namespace {
 constexpr uint32_t TOP = 0x801FFF00;
 constexpr uint32_t CALLER = 0xBFC03200;
 
+// Calls of the kernel: the table (0xA0 or 0xB0), then the number in it.
 enum { SEEK = 0xA078, READ = 0xA07E, TEST = 0xB00B, REPORT = 0xA0A1 };
 enum { ERROR = 1, END, COMPLETE };  // event handles
 
@@ -52,6 +53,7 @@ class DiscRead : public testing::Test {
         return cpu.gpr[GPR_V0];
     }
 
+    // Returns how often the routine has reported this error to the kernel.
     int reports(uint32_t code) { return calls[REPORT << 8 | code]; }
 
     CPUState cpu = FlatMemory::fresh_cpu();

@@ -13,6 +13,7 @@ typedef void Piece(uint32_t* memory);
             "\n.rept 48; move $25, $25; .endr\n"                            \
             "jr $ra; addiu $sp, $sp, 8; .set pop")
 
+// The GTE commands (cop2) are RTPS (0x180001), RTPT (0x280030) and NCLIP (0x1400006).
 PIECE(nothing, "");
 PIECE(one_load, "lw $2, ($4); nop; nop; nop; nop; nop; nop; nop; nop");
 PIECE(two_loads, "lw $2, ($4); lhu $3, 4($4); addu $2, $2, $3; addu $2, $2, $2");

@@ -9,6 +9,7 @@ __attribute__((noinline, noclone)) static int add_five(int value) {
     return result;
 }
 
+// Returns the address of the addiu instruction in add_five().
 static uint32_t* find_addition(void) {
     for (uint32_t* word = (uint32_t*)add_five;; word++) {
         if ((*word & 0xFC00FFFF) == (0x24000000 | 5)) {
