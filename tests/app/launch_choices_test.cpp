@@ -11,6 +11,7 @@
 #include "cdrom/disc_path.h"
 #include "cdrom/test_disc.h"
 #include "frontend/matches/session_control.h"
+#include "gpu/renderer.h"
 #include "settings/folders.h"
 #include "support/checksums.h"
 
@@ -54,7 +55,7 @@ TEST_F(Launch, JoinsPathsThatTheShellSplit) {
     EXPECT_EQ(options.disc, folder_ / "My Game (1).cue");
     EXPECT_EQ(options.bios, "gone");
     EXPECT_EQ(options.game, "a");
-    EXPECT_EQ(g_settings.video.renderer, 2);
+    EXPECT_EQ(g_settings.video.renderer, RENDERER_VULKAN);
     EXPECT_EQ(line.launch->netplay.slot, 1);
     EXPECT_TRUE(line.launch->netplay.enabled);
     EXPECT_TRUE(g_host_mode.headless);

@@ -12,14 +12,14 @@
 namespace {
 
 constexpr uint32_t FUNCTION = 0x80020000, RETURN = 0x80030000;
-constexpr uint32_t TABLE = 0x80040000, LETTER = 0x80040101, RESULT = 0x80050000, STACK = 0x1F8003F0;
+constexpr uint32_t TABLE = 0x80040000, BYTE = 0x80040101, RESULT = 0x80050000, STACK = 0x1F8003F0;
 
 class DataShards : public ConsoleTest {
   protected:
     DataShards() {
         ds_set_enabled(1);
         psx_write_word(TABLE, 40);
-        psx_write_byte(LETTER, 2);
+        psx_write_byte(BYTE, 2);
     }
     ~DataShards() override { ds_set_enabled(0); }
 
@@ -34,7 +34,7 @@ class DataShards : public ConsoleTest {
             return false;
         }
         psx_write_word(STACK, argument);
-        const uint32_t sum = psx_read_word(TABLE) + psx_read_byte(LETTER) + psx_read_word(STACK);
+        const uint32_t sum = psx_read_word(TABLE) + psx_read_byte(BYTE) + psx_read_word(STACK);
         meanwhile();
         psx_write_word(RESULT, sum);
         cpu.gpr[GPR_V0] = sum;
@@ -65,10 +65,10 @@ TEST_F(DataShards, ReplaceCallsWithTheSameInputs) {
     EXPECT_EQ(psx_get_cycle_count() - before, 100u);
 
     EXPECT_TRUE(call(2000));  // another argument
-    psx_write_byte(LETTER, 3);
+    psx_write_byte(BYTE, 3);
     EXPECT_TRUE(call(1000));  // another input
     EXPECT_EQ(cpu.gpr[GPR_V0], 1043u);
-    psx_write_byte(LETTER, 2);
+    psx_write_byte(BYTE, 2);
     EXPECT_FALSE(call(1000));
     EXPECT_EQ(cpu.gpr[GPR_V0], 1042u);
 

@@ -65,7 +65,8 @@ TEST_F(Recorders, EventsHaveTheirGuestTime) {
             vblanks.push_back(event["cycle"]);
         }
     }
-    EXPECT_THAT(vblanks, ElementsAre(564480, 2 * 564480, 3 * 564480, 4 * 564480));
+    constexpr uint32_t FRAME = PSX_VBLANK_CYCLES_NTSC;
+    EXPECT_THAT(vblanks, ElementsAre(FRAME, 2 * FRAME, 3 * FRAME, 4 * FRAME));
 
     const std::string path = folder / "events.json";
     EXPECT_EQ(event_ring_dump_file(path.c_str()), int(whole["events"].size()));
