@@ -5,7 +5,7 @@
 #include <vector>
 
 struct FrameBlend {
-    std::vector<uint32_t> held;
+    std::vector<uint32_t> held;  // pixels of the previous image
     int width = 0, height = 0;
     bool has_previous = false;
 };

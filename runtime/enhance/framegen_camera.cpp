@@ -294,6 +294,7 @@ int guess_motion(const std::vector<Pair>& pairs, int iterations, Motion& best) {
     return agree;
 }
 
+// Returns the median with a precision of 1/64 of the range.
 double median_depth(const std::vector<Corner>& corners) {
     constexpr int BINS = 64;
     if (corners.empty()) {
