@@ -230,6 +230,8 @@ void gpu_ws_set_manual_view_anchor(int on, int pixels) {
     }
 }
 
+// Moves the view so that it doesn't extend beyond the level: columns that are missing on one side
+// are shown on the other.
 void ws_view_sample() {
     if (s.manual_anchor || !ws_view_enabled()) {
         return;

@@ -35,6 +35,7 @@ bool range_fits(const ModOption& option, int64_t addend, ModValueEncoding encodi
            high <= value_encoding_max(encoding);
 }
 
+// Returns true if a piece at this offset is inside the bytes that the patch expects.
 bool fits_guard(const ModPatch& patch, int64_t offset, size_t width) {
     const size_t guard = patch.expected.size();
     return uint64_t(offset) <= guard && guard - size_t(offset) >= width;

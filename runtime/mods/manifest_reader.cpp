@@ -204,6 +204,7 @@ void read_options(const TomlTable& manifest, ModPackage& package) {
         read_option_values(entry, type, option);
         package.options.push_back(option);
     });
+    // `disabled_by` may name an option further down, so it is checked when all of them are known.
     read_entries(manifest, "option", [&, option = package.options.begin()](auto&) mutable {
         const ModOption& own = *option++;
         const ModOption* other = find_option(package, own.feature, own.disabled_by);

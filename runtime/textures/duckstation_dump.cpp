@@ -46,6 +46,7 @@ bool make_room_for_usage(Pack& pack) {
     return true;
 }
 
+// Returns true if the draw shows something that wasn't recorded yet.
 bool record_usage(Pack& pack, Pack::Source& source, const PixelRect& area,
                   const HdTextureDrawQuery& query, bool semi_transparent) {
     source.used = true;
