@@ -54,6 +54,18 @@ enum State : uint32_t {
 constexpr uint32_t TRIES = 99999;
 constexpr uint32_t FRAME = 64;
 
+// Guest time for one state, and for polling an event once while waiting.
+constexpr uint32_t STATE_CYCLES = 32, POLL_CYCLES = 32;
+constexpr uint32_t MAX_SKIP_CYCLES = 0x4000;
+
+// Codes with which the routine reports errors to the kernel.
+enum DiscError : uint32_t {
+    SEEK_REFUSED = 0x0B,
+    GIVING_UP = 0x0C,
+    READ_FAILED = 0x16,
+    READ_ENDED = 0x17  // before all sectors had arrived
+};
+
 // Kernel variables: handles of the drive's events.
 constexpr uint32_t ERROR_EVENT = 0x4BD4;
 constexpr uint32_t END_EVENT = 0x4BD8;
@@ -89,7 +101,7 @@ void test(CPUState* cpu, uint32_t event, State resume) {
     call_kernel(cpu, TEST_EVENT, resume);
 }
 
-void report(CPUState* cpu, uint32_t code, State resume) {
+void report(CPUState* cpu, DiscError code, State resume) {
     cpu->gpr[GPR_A0] = 'D';
     cpu->gpr[GPR_A1] = code;
     call_kernel(cpu, REPORT_DISC_ERROR, resume);
@@ -151,9 +163,9 @@ bool poll_is_pure(const CPUState* cpu) {
 void wait(CPUState* cpu, State resume) {
     cpu->pc = PSX_KSEG1 | resume;
     if (!psx_interrupt_delivery_needed(cpu)) {
-        uint32_t cycles = 32;
+        uint32_t cycles = POLL_CYCLES;
         if (poll_is_pure(cpu)) {
-            cycles = std::clamp(psx_idle_cycles_to_next_observable_event(), 1u, 0x4000u);
+            cycles = std::clamp(psx_idle_cycles_to_next_observable_event(), 1u, MAX_SKIP_CYCLES);
             g_psx_openbios_read_jobs.idle_skips++;
             g_psx_openbios_read_jobs.skipped_cycles += cycles;
         }
@@ -165,7 +177,7 @@ void wait(CPUState* cpu, State resume) {
 }  // namespace
 
 void OpenBIOS_func_1FC03A78(CPUState* cpu) {
-    psx_cpu_charge(32);
+    psx_cpu_charge(STATE_CYCLES);
     const uint32_t state = psx_physical(cpu->pc);
     const uint32_t v0 = cpu->gpr[GPR_V0];
     switch (state) {
@@ -193,7 +205,7 @@ void OpenBIOS_func_1FC03A78(CPUState* cpu) {
             } else if (--cpu->gpr[S1]) {
                 seek(cpu);
             } else {
-                report(cpu, 0x0B, SEEK_REFUSAL_REPORTED);
+                report(cpu, SEEK_REFUSED, SEEK_REFUSAL_REPORTED);
             }
             return;
         case WAIT_FOR_SEEK:
@@ -210,7 +222,7 @@ void OpenBIOS_func_1FC03A78(CPUState* cpu) {
             return;
         case SEEK_ERROR_TESTED:
             if (v0) {
-                report(cpu, 0x0C, FAILURE_REPORTED);
+                report(cpu, GIVING_UP, FAILURE_REPORTED);
             } else {
                 wait(cpu, WAIT_FOR_SEEK);
             }
@@ -228,7 +240,7 @@ void OpenBIOS_func_1FC03A78(CPUState* cpu) {
             } else if (--cpu->gpr[S1]) {
                 read(cpu);
             } else {
-                report(cpu, 0x0C, READ_REFUSAL_REPORTED);
+                report(cpu, GIVING_UP, READ_REFUSAL_REPORTED);
             }
             return;
         case WAIT_FOR_READ:
@@ -244,14 +256,14 @@ void OpenBIOS_func_1FC03A78(CPUState* cpu) {
         case READ_ERROR_TESTED:
             if (v0) {
                 cpu->gpr[S2]--;
-                report(cpu, 0x16, READ_ERROR_REPORTED);
+                report(cpu, READ_FAILED, READ_ERROR_REPORTED);
             } else {
                 test(cpu, END_EVENT, READ_END_TESTED);
             }
             return;
         case READ_END_TESTED:
             if (v0) {
-                report(cpu, 0x17, FAILURE_REPORTED);
+                report(cpu, READ_ENDED, FAILURE_REPORTED);
             } else {
                 wait(cpu, WAIT_FOR_READ);
             }
@@ -261,7 +273,7 @@ void OpenBIOS_func_1FC03A78(CPUState* cpu) {
                 cpu->gpr[S1] = TRIES;
                 seek(cpu);
             } else {
-                report(cpu, 0x0C, LAST_TRY_REPORTED);
+                report(cpu, GIVING_UP, LAST_TRY_REPORTED);
             }
             return;
 

@@ -379,20 +379,22 @@ static inline void psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {
     uint32_t unit##_psx_lwr(CPUState* cpu, uint32_t address, uint32_t old); \
     void unit##_psx_swl(CPUState* cpu, uint32_t address, uint32_t value);   \
     void unit##_psx_swr(CPUState* cpu, uint32_t address, uint32_t value);
-#define PSX_DEFINE_UNALIGNED_ACCESS(unit)                                                      \
-    uint32_t unit##_psx_lwl(CPUState* cpu, uint32_t address, uint32_t old) {                   \
-        return psx_merge_lwl(address, old,                                                     \
-                             psx_native_span_word(cpu, address & ~3u, PSX_LOAD_COVERS(5, 0))); \
-    }                                                                                          \
-    uint32_t unit##_psx_lwr(CPUState* cpu, uint32_t address, uint32_t old) {                   \
-        return psx_merge_lwr(address, old,                                                     \
-                             psx_native_span_word(cpu, address & ~3u, PSX_LOAD_COVERS(5, 0))); \
-    }                                                                                          \
-    void unit##_psx_swl(CPUState* cpu, uint32_t address, uint32_t value) {                     \
-        psx_swl(cpu, address, value);                                                          \
-    }                                                                                          \
-    void unit##_psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {                     \
-        psx_swr(cpu, address, value);                                                          \
+#define PSX_DEFINE_UNALIGNED_ACCESS(unit)                                                        \
+    uint32_t unit##_psx_lwl(CPUState* cpu, uint32_t address, uint32_t old) {                     \
+        return psx_merge_lwl(                                                                    \
+            address, old,                                                                        \
+            psx_native_span_word(cpu, address & ~3u, PSX_LOAD_COVERS(PSX_RAM_LOAD_LATENCY, 0))); \
+    }                                                                                            \
+    uint32_t unit##_psx_lwr(CPUState* cpu, uint32_t address, uint32_t old) {                     \
+        return psx_merge_lwr(                                                                    \
+            address, old,                                                                        \
+            psx_native_span_word(cpu, address & ~3u, PSX_LOAD_COVERS(PSX_RAM_LOAD_LATENCY, 0))); \
+    }                                                                                            \
+    void unit##_psx_swl(CPUState* cpu, uint32_t address, uint32_t value) {                       \
+        psx_swl(cpu, address, value);                                                            \
+    }                                                                                            \
+    void unit##_psx_swr(CPUState* cpu, uint32_t address, uint32_t value) {                       \
+        psx_swr(cpu, address, value);                                                            \
     }
 
 // ---- Arithmetic with side effects ----

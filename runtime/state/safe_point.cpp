@@ -55,8 +55,8 @@ uint32_t find_resume_pc(const CPUState& cpu, uint32_t hint) {
 }  // namespace
 
 bool is_resume_pc(uint32_t pc) {
-    static constexpr uint32_t EXCEPTION_VECTORS[] = {PSX_KSEG0, PSX_KSEG0 + 0x80,
-                                                     PSX_KSEG1 + PSX_BIOS_ROM_BASE + 0x180};
+    static constexpr uint32_t EXCEPTION_VECTORS[] = {PSX_KSEG0, PSX_EXCEPTION_VECTOR,
+                                                     PSX_EXCEPTION_VECTOR_IN_ROM};
     const uint32_t segment = pc & 0xE0000000;
     const uint32_t phys = psx_physical(pc);
     const bool has_segment = segment == 0 || segment == PSX_KSEG0 || segment == PSX_KSEG1;

@@ -25,7 +25,6 @@ inline int callret_armed() {
 // the guest continues elsewhere; BROKEN: the callee ended with another stack pointer or return
 // address; otherwise, the callee returned.
 enum {
-    CALL_INTERPRETED = 1,
     CALL_COMPILED_BAIL = 2,
     CALL_COMPILED_LEFT_PC = 3,
     CALL_COMPILED_BROKEN = 4,

@@ -359,7 +359,8 @@ int dirty_ram_is_dirty(uint32_t address) {
     if (s_force_interpreter.on() && phys >= PSX_KERNEL_RAM_END) {
         return 1;
     }
-    if (s_interpret_shell.on() && phys - 0x30000u < 0x2B000u) {
+    constexpr uint32_t SHELL = 0x30000, SHELL_BYTES = 0x2B000;  // where the BIOS runs its shell
+    if (s_interpret_shell.on() && phys - SHELL < SHELL_BYTES) {
         return 1;
     }
     if (phys >= g_overlay_region_floor || (phys >= PSX_KERNEL_RAM_END && phys < g_text_image_lo)) {

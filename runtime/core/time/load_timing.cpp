@@ -19,7 +19,7 @@ uint32_t poll_proof_cycles() {
     return uint32_t(cycles);
 }
 
-constexpr uint32_t RAM_LATENCY = 3;
+constexpr uint32_t RAM_LATENCY = PSX_RAM_LOAD_LATENCY - PSX_CPU_LOAD_CYCLES;
 
 constexpr uint32_t PORT_BYTES = 0x1000;
 
@@ -92,7 +92,7 @@ void psx_time_load(uint32_t address, uint32_t width, uint32_t cover) {
         psx_time_scratchpad_load(cover);
         return;
     }
-    const uint32_t latency = load_latency(phys, width, 2);
+    const uint32_t latency = load_latency(phys, width, PSX_CPU_LOAD_CYCLES);
     const uint32_t due =
         latency - std::min(latency, cover >> 16) + (cover & 0x100 ? PSX_FIRST_LOAD_OVERHEAD : 0);
     const uint32_t charged = cover & 0xFF;
@@ -107,7 +107,7 @@ void psx_cyc_load_timing(CPUState* cpu, uint32_t address, uint32_t width, uint32
                          uint32_t read_mask) {
     if (psx_load_delay_enabled()) {
         psx_cyc_step_load(cpu, dest, read_mask);
-        psx_cyc_readmem(cpu, psx_physical(address), width, 2, dest);
+        psx_cyc_readmem(cpu, psx_physical(address), width, PSX_CPU_LOAD_CYCLES, dest);
     }
 }
 
@@ -135,7 +135,7 @@ uint32_t psx_cyc_load_byte(CPUState* cpu, uint32_t address, uint32_t dest, uint3
 }
 
 uint32_t psx_cyc_lwc2_read(CPUState* cpu, uint32_t address) {
-    psx_cyc_readmem(cpu, psx_physical(address), 4, 1, CPU_NO_LOAD);
+    psx_cyc_readmem(cpu, psx_physical(address), 4, PSX_GTE_LOAD_CYCLES, CPU_NO_LOAD);
     return psx_ram_load_is_direct(address)
                ? load_le<uint32_t>(g_psx_ram + (address & g_psx_ram_mask))
                : psx_read_word(address);
