@@ -422,6 +422,8 @@ uint32_t dma_cycles_to_internal_event() {
 
 namespace {
 
+// Returns the cycles until the next transfer ends, among the channels for which counts() returns
+// true.
 uint32_t cycles_to_completion(bool (*counts)(uint32_t channel)) {
     uint32_t nearest = PSX_NO_EVENT;
     const auto consider = [&](uint32_t channel, uint32_t cycles) {

@@ -19,7 +19,7 @@ static_assert(MAX_OUTPUT_BYTES_PER_HALFWORD * (MAX_INPUT_HALFWORDS + 1) <= MAX_O
 constexpr uint64_t NEVER = UINT64_MAX;
 
 constexpr uint32_t CYCLES_PER_HUNDREDTH = PSX_CYCLES_PER_SECOND / 100;
-constexpr uint32_t SECTION_HEADER = 340;
+constexpr uint32_t SECTION_HEADER = 340;  // bytes of a save-state section before input and output
 
 enum Command { COMMAND_DECODE = 1, COMMAND_QUANTISATION, COMMAND_SCALE };
 enum Depth { DEPTH_4, DEPTH_8, DEPTH_24, DEPTH_15 };

@@ -37,6 +37,8 @@ void end_frame_statistics() {
     g_gpustat_poll_count = 0;
 }
 
+// Returns true if the game is in a loop where a netplay session must not stop it. Its position is
+// the one that compiled code has set, or else that of the last interrupt check or rollback step.
 bool waits_for_vblank() {
     uint32_t pc = psx_compiled_irq_resume_pc();
     if (pc == 0) {

@@ -52,7 +52,7 @@ struct WideCanvases {
         keys.fill(NO_BUFFER);
     }
 
-    // Calls clear(area) for the left (1) and the right margin (2).
+    // Calls clear(area) for each of the margins in `sides`: 1 is the left one, 2 the right one.
     template <typename Clear>
     void for_margins(int sides, int y, int h, Clear&& clear) const {
         const int last = std::min(y + h, VRAM_HEIGHT) - 1;

@@ -33,6 +33,7 @@ bool fail(const char* reason) {
     return false;
 }
 
+// Takes the result of a load_...() function. Returns false after a message if one is missing.
 bool check(const char* missing) {
     return !missing || fail((std::string("missing ") + missing).c_str());
 }

@@ -82,6 +82,7 @@ void note_present() {
 
 // ---- Quads ----
 
+// Bits of KIND in render/shaders/present.frag.
 enum { KIND_MEAN = 1, KIND_OVERLAY = 2, KIND_LINEAR = 4 };
 
 struct QuadConstants {
