@@ -106,7 +106,8 @@ bool draw_decode(const uint32_t* words, const DrawContext& context, DrawCommand&
         default:
             return false;
     }
-    command.blend = words[0] & GP0_SEMI_TRANSPARENT ? int8_t(command.texpage >> 5 & 3) : int8_t(-1);
+    command.blend =
+        words[0] & GP0_SEMI_TRANSPARENT ? int8_t(command.texpage >> 5 & 3) : int8_t(BLEND_NONE);
     command.measure();
     return true;
 }

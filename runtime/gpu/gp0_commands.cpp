@@ -214,10 +214,11 @@ static const uint16_t* gather_pixels(int x, int y, int w, int h) {
 
 // Passes the whole rectangle to the renderer, after its last pixel has arrived in VRAM.
 static void finish_upload() {
+    constexpr int MIN_MOVIE_COLUMNS = 256;  // narrower uploads don't count as part of a movie
     const GpuStream& upload = gpu.vram_write;
     gr_vram_upload_commit(upload.x, upload.y, upload.w, upload.h,
                           gather_pixels(upload.x, upload.y, upload.w, upload.h));
-    if (upload.w >= 256 && gpu.display_depth && gpu.depth24_hold_frames <= 0) {
+    if (upload.w >= MIN_MOVIE_COLUMNS && gpu.display_depth && gpu.depth24_hold_frames <= 0) {
         gpu.depth24_upload_right = std::max<uint32_t>(
             gpu.depth24_upload_right, std::min<uint32_t>(upload.x + upload.w, VRAM_WIDTH));
     }

@@ -11,6 +11,8 @@ void gpu_set_vblank_callback(void (*frontend_step)(void));
 
 void gpu_vblank_tick(void);
 
+constexpr int VBLANK_EVENT = 16;  // detail of VBlank's entries in the event ring (debug/hooks.h)
+
 // The deferred frontend step, which these names call "present". gpu_vblank_flush_present() runs it
 // if it is pending, and is called at the interrupt checks of netplay sessions.
 extern int g_frontend_step_pending;

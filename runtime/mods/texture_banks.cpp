@@ -10,6 +10,7 @@
 #include "core/memory/address_map.h"
 #include "core/memory/mod_memory.h"
 #include "core/time/frozen_time.h"
+#include "gpu/draw_command.h"
 #include "mods/hooks.h"
 #include "mods/mod_changes.h"
 #include "mods/plugin_api.h"
@@ -98,8 +99,7 @@ void psx_mod_set_texture_bank_batching(int on) {
 }
 
 int mod_texture_bank_batchable(int bank, int check_mask, int blend) {
-    constexpr int SUBTRACT = 2;
-    return bank != 0 && !check_mask && blend != SUBTRACT && hw_texture_bank_batching();
+    return bank != 0 && !check_mask && blend != BLEND_SUBTRACT && hw_texture_bank_batching();
 }
 
 uint32_t psx_mod_alloc_texture_packet_memory(uint32_t length, uint32_t alignment) {

@@ -26,7 +26,6 @@ constexpr uint32_t CAUSE_IP2 = 1u << 10;
 constexpr uint32_t CARD_QUIET_FRAMES = 10;  // longest wait of a VBlank for a silent memory card
 constexpr uint32_t SPU_IRQ_ENABLE = 1u << 6;
 constexpr uint32_t HANDLER_CYCLES = 0x8000;  // longest wait of a VBlank for an interrupt handler
-constexpr int VBLANK_EVENT = 16;             // detail of its entries in the event ring
 
 struct Controller {
     uint32_t* cause;
