@@ -181,6 +181,8 @@ void apply_controller(const RuntimeConfig& config) {
 
 // ---- Where overlays are loaded ----
 
+// By default, overlays are loaded anywhere after the main executable. The configuration and an
+// environment variable can specify another address.
 void apply_overlay_region(const GameConfig& config) {
     const uint32_t text_end = psx_physical(config.game.load_address + config.game.text_size);
     if (text_end > PSX_KERNEL_RAM_END) {

@@ -83,7 +83,7 @@ class ConfigHash {
     uint32_t value() const { return hash_.value; }
 
   private:
-    Fnv32 hash_ = {0x8FA669A6};
+    Fnv32 hash_ = {0x8FA669A6};  // an arbitrary start value
 };
 
 }  // namespace

@@ -55,6 +55,7 @@ void acknowledge_twice(Command command, int32_t cycles) {
     acknowledge();
 }
 
+// Also the response to unknown commands.
 void fault(const CdromBytes& = {}) {
     respond(FAULT, {uint8_t(drive.status | STATUS_ERROR)});
 }

@@ -60,4 +60,6 @@ size_t cdrom_snapshot_bytes(void);
 bool cdrom_snapshot_write(void* buffer);
 bool cdrom_snapshot_validate(const void* data, size_t length);
 bool cdrom_snapshot_read(const void* data, size_t length);
+// Sets the read stream's next deadline again, and closes the lid. For use after only the cycle
+// counter was restored; cdrom_snapshot_read() has already done this.
 void cdrom_resync_deadlines_after_restore(void);

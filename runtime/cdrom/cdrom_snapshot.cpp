@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t RING_MAGIC = 0x32464443;    // "CDF2"
 constexpr uint32_t SETLOC_MAGIC = 0x33464443;  // "CDF3"
-constexpr uint32_t MAX_DEFERRAL = 501;
+constexpr uint32_t MAX_DEFERRAL = 501;         // DEFERRED_CYCLES in cdrom_ports.cpp, plus 1
 
 struct State {
     Drive drive;

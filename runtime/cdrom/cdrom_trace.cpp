@@ -34,6 +34,7 @@ struct TimedSectors {
 };
 TimedSectors timed;
 
+// When the statistics were last reset.
 struct TimingWindow {
     uint64_t first_record = 0;
     uint64_t start_cycle = 0;

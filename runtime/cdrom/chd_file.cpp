@@ -68,8 +68,8 @@ enum MapCode : uint8_t {
     PARENT = 6,
     REPEAT_FEW = 7,
     REPEAT_MANY = 8,
-    SAME_AGAIN = 9,
-    SAME_NEXT = 10,
+    SAME_AGAIN = 9,  // the same hunk as the previous reference
+    SAME_NEXT = 10,  // the hunk after that one
     MAP_CODES = 16
 };
 

@@ -36,8 +36,8 @@ constexpr uint32_t FAILURES_TO_WARN = 3;
 class CompileOutput {
   public:
     struct Result {
-        bool seen = false;
-        unsigned ok = 0, failed = 0, skipped = 0;
+        bool seen = false;                         // the output has a result line
+        unsigned ok = 0, failed = 0, skipped = 0;  // libraries
     };
 
     void add(std::string_view piece) {
@@ -85,6 +85,7 @@ class CompileOutput {
         line_.clear();
     }
 
+    // Reads a result line. One with anything but KEY=N after the known numbers is ignored.
     void take_result(const char* line) {
         Result result{.seen = true};
         int length = 0;

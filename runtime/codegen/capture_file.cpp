@@ -26,7 +26,7 @@ namespace {
 
 constexpr uint32_t PAGE = 1 << CODE_PAGE_SHIFT;
 constexpr uint32_t BITMAP_WORDS_PER_PAGE = PAGE / 4 / 32;
-constexpr uint32_t GUARD = 4;
+constexpr uint32_t GUARD = 4;  // bytes after a run: the last instruction may have a delay slot
 constexpr uint32_t KUSEG = 0;
 
 struct {

@@ -59,6 +59,7 @@ std::string psx_overlay_posix_find_other_cache_tag(const std::string& folder,
 uint32_t cache_seg_from_path(const std::string& path);
 OverlayTier overlay_tier_of_path(const std::string& path);
 
+// Returns the path of a file next to a library, with this extension in place of ".so".
 std::string overlay_side_file(const std::string& library, const char* extension);
 bool cache_path_is_bios_resident(const std::string& path);
 

@@ -43,7 +43,9 @@ struct OverlayManifest {
     uint64_t pair_id = 0;
     bool has_pair_id = false;
     std::optional<uint32_t> library_crc;
-    int provenance = 0;  // 0: no such line, 1: hosted, 2: orphan, -1: unclear
+    // The origin that other tools state in a comment: 1: "hosted-v1", 2: "orphan-v1", 0: no such
+    // line, -1: another origin, or several.
+    int provenance = 0;
 };
 
 // An unreadable or malformed manifest has no records.

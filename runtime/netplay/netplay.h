@@ -118,15 +118,16 @@ int psx_netplay_rollback_mode(void);              // 1: rollback, 0: input delay
 int psx_netplay_input_desync(uint32_t* tick, uint32_t* local_hash, uint32_t* remote_hash);
 int psx_netplay_peer_disconnected(void);
 uint32_t psx_netplay_running_liveness_timeout_ms(void);  // how long another player may stay silent
-void psx_netplay_touch_peer_liveness(void);
+void psx_netplay_touch_peer_liveness(void);              // starts that time again
 
 // ---- Frame loop ----
 
 void psx_netplay_pump(void);                            // sends and receives
 int psx_netplay_poll_admit(void);                       // 1: the next frame may run
 void psx_netplay_wait_recv(int milliseconds);           // waits for messages, at most this long
-int psx_netplay_needs_local_sample(void);               // 1: pass it the local player's pad
-void psx_netplay_stage_local(const PsxNetPad* record);  // passes it the pad, which will be sent
+int psx_netplay_needs_local_sample(void);               // 1: call psx_netplay_stage_local()
+void psx_netplay_stage_local(const PsxNetPad* record);  // sends the state of the local player's pad
+// Traces whose pad that was. `fallback` is 1 if the player's own devices weren't available.
 void psx_netplay_pad_trace_dev(int player, int fallback);
 int psx_netplay_live_pad_buttons(int slot, uint16_t* buttons);  // writes 0xFFFF
 void psx_netplay_finish_frame(void);
@@ -137,7 +138,7 @@ int psx_netplay_consume_load_apply_failed(void);  // 1: that state could not be 
 int psx_netplay_request_save(int slot);           // 0: refused
 int psx_netplay_request_load(int slot);           // 0: refused
 
-void psx_netplay_on_rb_snap_loaded(void);
+void psx_netplay_on_rb_snap_loaded(void);  // call after a rollback has loaded a snapshot
 void psx_netplay_hc_fork_recovery_restart(void);
 void psx_netplay_hc_fork_recovery_clear(void);
 
@@ -150,7 +151,7 @@ void psx_netplay_cd_bisect_arm(void);
 
 // ---- Local half of a split screen ----
 
-int psx_netplay_local_view(void);
+int psx_netplay_local_view(void);  // 1: only show the local player's half
 int psx_netplay_local_view_shed(void);
 void psx_netplay_local_view_clear(void);
 void psx_netplay_present_local_view(void);

@@ -10,6 +10,8 @@ namespace TessaruneV4 {
 
 namespace {
 
+// Convert a setting's value to the number that the records have for it, and back. value_of()
+// returns nullopt if the setting doesn't accept the number.
 int32_t number_of(const Setting& setting, const SettingValue& value) {
     if (const bool* on = std::get_if<bool>(&value)) {
         return *on;
@@ -26,6 +28,8 @@ std::optional<SettingValue> value_of(const Setting& setting, int32_t number) {
     return accepted_number(setting, double(number) / setting.record_units);
 }
 
+// Convert a setting's value to the launcher's number, and back. If the setting has a list of
+// `launcher_choices`, the number is a position in that list, counted from 1.
 int32_t launcher_number(const Setting& setting, const SettingValue& value) {
     const int32_t number = number_of(setting, value);
     if (!setting.launcher_choices) {

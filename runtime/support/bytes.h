@@ -140,6 +140,7 @@ class SnapshotCursor {
         (field(SnapshotNames::s_listener ? next() : std::string_view(), values), ...);
     }
 
+    // For code that only writes or only reads: fields without names.
     template <typename T>
     bool put(T value) {
         return put_bytes(&value, sizeof value);

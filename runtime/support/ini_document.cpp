@@ -163,6 +163,8 @@ void IniDocument::report_faults(const std::filesystem::path& path, const IniName
     }
     const IniSection* inside = nullptr;
     std::string_view section;
+    // Returns why a line has no effect, or an empty string if it has one. Expects the lines in
+    // order, because it keeps track of the current section.
     const auto fault_of = [&](std::string_view text) -> std::string {
         const Line line = parse(text);
         const std::string name(line.name);

@@ -16,7 +16,7 @@
 struct Value {
     using Writer = void (*)(std::string& out, const Value& value);
 
-    Writer write;
+    Writer write;  // null: the values of MEMBERS()
     uint64_t number = 0;
     const void* data = nullptr;
     size_t size = 0;
