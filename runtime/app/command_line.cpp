@@ -65,7 +65,7 @@ struct Option {
 
     std::string_view name;
     Kind kind;
-    void (*take)(LaunchState& launch, const char* value);
+    void (*apply)(LaunchState& launch, const char* value);
 };
 
 constexpr Option OPTIONS[] = {
@@ -198,14 +198,14 @@ std::optional<int> read_command_line(LaunchState& launch) {
             *argument == '-' ? skip_unknown_option(launch, index)
                              : read_bare_argument(launch, argument);
         } else if (option->kind == Option::SWITCH) {
-            option->take(launch, nullptr);
+            option->apply(launch, nullptr);
         } else if (lacks_value(launch, index)) {
             std::fprintf(stderr, "tessarune: %s needs a value\n", argument);
         } else {
             const std::string value = option->kind == Option::PATH
                                           ? read_path_argument(launch, index)
                                           : launch.argv[++index];
-            option->take(launch, value.c_str());
+            option->apply(launch, value.c_str());
             launch.netplay.enabled |= option->name.starts_with("--net-");
         }
     }

@@ -207,7 +207,8 @@ std::optional<DirectShortcut> direct_shortcut(const TessaruneV4::RuntimeConfig& 
     const auto& pads = config.controller;
     const int button = SDL_GetGamepadButtonFromString(pads.direct_shortcut_button.c_str());
     for (size_t i = 0; i < std::size(HOST_SHORTCUTS); ++i) {
-        if (pads.direct_shortcut == HOST_SHORTCUTS[i].word && button >= 0 && button <= 25) {
+        if (pads.direct_shortcut == HOST_SHORTCUTS[i].word && button >= 0 &&
+            button < SDL_GAMEPAD_BUTTON_COUNT) {
             return DirectShortcut{i, SHORTCUT_CHORDS + (1 << button)};
         }
     }

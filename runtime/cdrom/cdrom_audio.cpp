@@ -15,7 +15,7 @@ namespace cdrom {
 
 namespace {
 
-constexpr int TRACK_SECTOR_FRAMES = RAW_SECTOR / 4;
+constexpr int TRACK_SECTOR_FRAMES = RAW_SECTOR_BYTES / 4;
 constexpr int REPORT_EVERY_FRAMES = 10;
 
 // Traces silent passages, which may be the sign of a missing sector. `flags` are added to the
@@ -36,7 +36,7 @@ void trace_silence(const StereoFrame* frames, int count, int32_t lba, uint32_t f
 
 // ---- To the SPU ----
 
-void push(StereoFrame* frames, int count) {
+void send_to_spu(StereoFrame* frames, int count) {
     const Volumes& volume = drive.applied;
     if (volume != Volumes{}) {
         for (StereoFrame& frame : std::span(frames, size_t(count))) {
@@ -71,7 +71,7 @@ void report_position(uint32_t lba, int peak) {
 void play_track_sector() {
     const uint32_t lba = uint32_t(drive.cdda_lba);
     StereoFrame frames[TRACK_SECTOR_FRAMES];
-    if (!iso_read_cdda_sector(disc, lba, reinterpret_cast<uint8_t*>(frames), RAW_SECTOR)) {
+    if (!iso_read_cdda_sector(disc, lba, reinterpret_cast<uint8_t*>(frames), RAW_SECTOR_BYTES)) {
         std::fill_n(frames, TRACK_SECTOR_FRAMES, StereoFrame{});
     }
     int peak = 0;
@@ -82,7 +82,7 @@ void play_track_sector() {
     if (drive.muted) {
         std::fill_n(frames, TRACK_SECTOR_FRAMES, StereoFrame{});
     }
-    push(frames, TRACK_SECTOR_FRAMES);
+    send_to_spu(frames, TRACK_SECTOR_FRAMES);
     ++drive.cdda_sectors;
     trace('d', 0, lba, uint8_t(drive.cdda_track));
 }
@@ -143,7 +143,7 @@ bool play_xa_sector(const uint8_t* raw, const CdromSectorHeader& header, int32_t
     const int frames = resample_to_44100(decoded, count, format->rate, output);
     constexpr uint32_t AFTER_RESAMPLING = 1u << 28;
     trace_silence(output, frames, lba, AFTER_RESAMPLING);
-    push(output, frames);
+    send_to_spu(output, frames);
     trace('A', 0, subheader, uint8_t(frames / 32));
     return true;
 }
@@ -165,9 +165,10 @@ void stop_cdda() {
 }
 
 void advance_cdda(uint32_t cycles) {
+    constexpr int MAX_SECTORS = 16;  // at a time; any remaining cycles are dropped
     if (drive.cdda_playing) {
         drive.cdda_countdown -= int32_t(cycles);
-        for (int i = 0; i < 16 && drive.cdda_playing && drive.cdda_countdown <= 0; ++i) {
+        for (int i = 0; i < MAX_SECTORS && drive.cdda_playing && drive.cdda_countdown <= 0; ++i) {
             play_track_sector();
             ++drive.cdda_lba;
             drive.cdda_countdown += SECTOR_CYCLES;

@@ -333,7 +333,8 @@ void finish_get_id() {
         respond_fault(STATUS_ID_ERROR, NO_DISC);
         return;
     }
-    respond(COMPLETE, {drive.status, 0x00, 0x20, 0x00, 'S', 'C', 'E', console_letter});
+    constexpr uint8_t CD_ROM_XA = 0x20;  // the disc's type
+    respond(COMPLETE, {drive.status, 0x00, CD_ROM_XA, 0x00, 'S', 'C', 'E', console_letter});
 }
 
 void read_toc(const CdromBytes&) {

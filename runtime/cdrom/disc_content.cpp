@@ -32,7 +32,7 @@ bool decoded_sha256(const fs::path& image, uint8_t digest[PSX_SHA256_BYTES], std
     }
     PsxSha256 hash;
     psx_sha256_init(&hash);
-    uint8_t sector[2352];
+    uint8_t sector[PS1::RAW_SECTOR_BYTES];
     for (uint32_t lba = 0; lba < disc.GetSectorCount(); ++lba) {
         if (!disc.ReadRawSector(lba, sector)) {
             error = "cannot finish decoding image fingerprint: " + image.string();

@@ -8,6 +8,7 @@
 
 #include "cdrom/cue_sheet.h"
 #include "cdrom/disc_path.h"
+#include "cdrom/sector_codes.h"
 #include "support/ascii.h"
 #include "support/bytes.h"
 #include "support/checksums.h"
@@ -143,11 +144,13 @@ class Examination {
         const auto volume_at = [&](uint64_t offset) {
             return file.read_at(offset, sector, sizeof sector) && is_volume_descriptor(sector);
         };
-        if (!volume_at(VOLUME_DESCRIPTOR_LBA * RAW_SECTOR_BYTES + 24) &&
+        if (!volume_at(VOLUME_DESCRIPTOR_LBA * RAW_SECTOR_BYTES + RAW_USER_DATA) &&
             !volume_at(VOLUME_DESCRIPTOR_LBA * SECTOR_BYTES)) {
             constexpr uint32_t WITHOUT_HEADERS = 2336, WITH_SUBCHANNELS = 2448;
-            const bool is_short = volume_at(VOLUME_DESCRIPTOR_LBA * WITHOUT_HEADERS + 8);
-            const bool is_long = volume_at(VOLUME_DESCRIPTOR_LBA * WITH_SUBCHANNELS + 24);
+            const bool is_short =
+                volume_at(VOLUME_DESCRIPTOR_LBA * WITHOUT_HEADERS + RAW_USER_DATA - RAW_SUBHEADER);
+            const bool is_long =
+                volume_at(VOLUME_DESCRIPTOR_LBA * WITH_SUBCHANNELS + RAW_USER_DATA);
             disc_.odd_sectors = is_short || is_long;
             disc_.reason =
                 is_short ? "This image has 2336 of the 2352 bytes of each sector. Copy the disc "

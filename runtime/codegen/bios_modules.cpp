@@ -42,7 +42,8 @@ struct {
     char last_message[512];
 } s;
 
-void note(const std::string& message) {
+// Prints the message, and keeps it for psx_bios_module_last_message().
+void log_message(const std::string& message) {
     copy_text(s.last_message, sizeof s.last_message, message.c_str());
     std::printf("psx_bios_module: %s\n", s.last_message);
     std::fflush(stdout);
@@ -188,9 +189,9 @@ const PsxBiosBackend* load_module(const fs::path& path, const Identity* wanted,
         psx_overlay_posix_library_close(library);
         return nullptr;
     }
-    note(fmt::format("loaded {} ({}, CRC {:08X})", path.string(),
-                     backend->image->image_id ? backend->image->image_id : "?",
-                     backend->image->crc32));
+    log_message(fmt::format("loaded {} ({}, CRC {:08X})", path.string(),
+                            backend->image->image_id ? backend->image->image_id : "?",
+                            backend->image->crc32));
     return backend;
 }
 
@@ -269,8 +270,8 @@ bool build_module(const OverlayToolchain& tools, const char* image, const PsxKno
     } else if (!uses_gcc) {
         arguments.insert(arguments.end(), {"--tcc", tools.tcc()});
     }
-    note(fmt::format("building {} backend from {} with {} (one-time; this can take a while)",
-                     known.stem, image, compiler));
+    log_message(fmt::format("building {} backend from {} with {} (one-time; this can take a while)",
+                            known.stem, image, compiler));
     report("Starting the BIOS build…", 0.02f);
     std::printf("psx_bios_module:");
     for (const std::string& argument : arguments) {
@@ -317,7 +318,8 @@ const PsxBiosBackend* acquire(const char* image, const char* folder, bool build_
         if (const PsxBiosBackend* backend = load_module(module, &identity, error)) {
             return backend;
         }
-        note(fmt::format("cached module {} rejected: {} (rebuilding)", module.string(), *error));
+        log_message(
+            fmt::format("cached module {} rejected: {} (rebuilding)", module.string(), *error));
         std::error_code ignored;
         fs::remove(module, ignored);
     }

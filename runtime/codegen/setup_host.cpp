@@ -8,6 +8,7 @@
 #include <cstring>
 #include <fstream>
 
+#include "codegen/bios_modules.h"
 #include "codegen/setup_state.h"
 #include "guest/bios_backends.h"
 #include "settings/folders.h"
@@ -24,12 +25,6 @@ CodegenHostState& s = codegen_host_state();
 
 constexpr char ROOT_VARIABLE[] = "TINPLATEDERBYPORT_PROJECT_ROOT";
 constexpr char BUILD_DIR_VARIABLE[] = "TINPLATEDERBYPORT_BUILD_DIR";
-
-struct ExpectedBios {
-    const char *stem, *id;
-    uint32_t crc32;
-};
-constexpr ExpectedBios EXPECTED_BIOS = {"SCPH1001", "SCPH-1001", 0x37157331};
 
 // ---- The project's root ----
 
@@ -216,9 +211,9 @@ int check_setup() {
     const bool tools = host_portable_cmake_ready() && host_system_compiler_ready();
     print_members({{"display_name", PROJECT_NAME},
                    {"project_root", s.project_root.string()},
-                   {"expected_bios_stem", EXPECTED_BIOS.stem},
-                   {"expected_bios_id", EXPECTED_BIOS.id},
-                   {"expected_bios_crc32", hex(EXPECTED_BIOS.crc32)},
+                   {"expected_bios_stem", default_bios_image.stem},
+                   {"expected_bios_id", default_bios_image.model_id},
+                   {"expected_bios_crc32", hex(default_bios_image.crc32)},
                    {"game_dispatch", PROJECT_GAME_DISPATCH},
                    {"game_dispatch_present", is_file(s.project_root / PROJECT_GAME_DISPATCH)},
                    {"bios_backends_present", !bios_backends_missing()},

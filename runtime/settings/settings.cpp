@@ -201,10 +201,10 @@ void settings_compute() {
 // ---- Internal resolutions ----
 
 // clang-format off
-#define TIMES(n) {#n "x", #n "x", -100 - n}
+#define TIMES(n) {#n "x", #n "x", RESOLUTION_FACTOR_1 + 1 - n}
 const ResolutionPreset k_psx_ir_presets[RESOLUTION_PRESETS] = {
-    {"1x", "1x (Native)", -101}, TIMES(2), TIMES(3), TIMES(4), TIMES(5), TIMES(6), TIMES(7),
-    TIMES(8), TIMES(9), TIMES(10), TIMES(11), TIMES(12), TIMES(13), TIMES(14), TIMES(15),
+    {"1x", "1x (Native)", RESOLUTION_FACTOR_1}, TIMES(2), TIMES(3), TIMES(4), TIMES(5), TIMES(6),
+    TIMES(7), TIMES(8), TIMES(9), TIMES(10), TIMES(11), TIMES(12), TIMES(13), TIMES(14), TIMES(15),
     TIMES(16), TIMES(17), TIMES(18), TIMES(19), TIMES(20), TIMES(21), TIMES(22), TIMES(23),
     TIMES(24), TIMES(25), TIMES(26), TIMES(27), TIMES(28), TIMES(29), TIMES(30), TIMES(31),
     TIMES(32),
@@ -229,7 +229,8 @@ bool psx_ir_parse(const char* text, int* code) {
         }
     }
     int lines = 0;
-    if (!parse_number(text, &lines) || lines < 2 || lines > 8640) {
+    if (!parse_number(text, &lines) || lines < RESOLUTION_MIN_LINES ||
+        lines > RESOLUTION_MAX_LINES) {
         return false;
     }
     *code = lines;
