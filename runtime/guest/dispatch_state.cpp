@@ -112,7 +112,8 @@ bool follow_address_pair(CPUState* cpu, uint32_t pc) {
         return false;
     }
     const Instruction add = at(12), load = at(16), next = at(20);
-    const Instruction jump = next.word ? next : at(24);
+    const Instruction jump = next.word ? next : at(24);  // a NOP may follow the load
+    // ADD or ADDU
     const bool adds = add.opcode() == 0 && (add.word & 0x7FEu) == 0x20 && add.rs() == reg &&
                       add.rt() == scaled && add.rd() == reg;
     const bool loads = load.operation() == Operation::LW && load.rs() == reg && load.rt() == reg;

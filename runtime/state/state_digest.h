@@ -13,7 +13,7 @@ enum StatePart {
     PART_CLOCK,  // guest time, interrupt controller, instruction cache
     PART_ROOT_COUNTERS,
     PART_RAM,
-    PART_DIRTY_PAGES,
+    PART_DIRTY_PAGES,  // pages of RAM that may contain unknown code
     PART_VIDEO,
     PART_SOUND_AND_MDEC,
     PART_CDROM,
@@ -22,7 +22,7 @@ enum StatePart {
     PART_SIO_REGISTERS,
     PART_SIO_PADS,
     PART_SIO_CARDS,
-    PART_SIO_PACE,
+    PART_SIO_PACE,  // timing of the transfer in progress
     STATE_PARTS
 };
 

@@ -313,7 +313,7 @@ int dirty_ram_xprobe_json(char* text, size_t size) {
         to.add({{"f", c.frame},
                 {"cyc", c.cycle},
                 {"op", "RES"},
-                {"site", 20 + c.returns},
+                {"site", 20 + c.returns},  // 20: call, 21: return
                 {"src", hex(c.return_pc)},
                 {"tgt", hex(c.target)},
                 {"ds", hex(c.value)},

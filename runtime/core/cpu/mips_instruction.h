@@ -122,7 +122,7 @@ class Instruction {
     bool loads_part() const {
         return operation() == Operation::LWL || operation() == Operation::LWR;
     }
-    bool transfers_control() const {
+    bool transfers_control() const {  // REGIMM to BGTZ, JR and JALR
         return (opcode() >= 1 && opcode() <= 7) || (opcode() == 0 && (word & 0x3E) == 8);
     }
 

@@ -252,6 +252,7 @@ struct PgxpCorner {
     Vertex exact;  // 16.16
 };
 
+// Sets the vertex from a word's exact value, and checks whether it fits.
 Fit take(const PgxpValue& value, uint32_t word, int32_t x, int32_t y, Vertex* vertex) {
     *vertex = {unwrap(value.x, x, uint16_t(word)), unwrap(value.y, y, uint16_t(word >> 16)),
                value.flags & PGXP_Z_VALID ? value.z : uint16_t(0)};

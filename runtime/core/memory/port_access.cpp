@@ -151,6 +151,7 @@ uint32_t decode_read(uint32_t phys) {
     if ((WIDTH < 4 || lane.shift == 0) && read_word_register(lane.word, &word)) {
         return word >> lane.shift;
     }
+    // Byte and word accesses to the second expansion region are expected, and not counted.
     if (WIDTH == 2 || !within(phys, PORT_EXPANSION2, 0x1000)) {
         g_io_openbus_reads++;
     }

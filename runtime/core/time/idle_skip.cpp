@@ -242,6 +242,8 @@ uint32_t rounds_to_skip(const CPUState* cpu) {
     if (cycles >= distance) {
         return 0;
     }
+    // An event is noticed at the next check point. If there are others in the loop, the round in
+    // which it occurs must be executed.
     uint32_t rounds =
         s.round.check_points ? (distance - 1) / cycles : (distance + cycles - 1) / cycles;
     if (s.round.counter > 0) {
