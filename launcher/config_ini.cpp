@@ -104,7 +104,7 @@ void read_value(Settings& settings, const Row& row, std::string_view value) {
         return;
     }
     value = trimmed(value.substr(0, value.find_first_of("#;")));
-    int32_t number = row.low - 1;
+    int32_t number = row.low - 1;  // out of range: invalid values are ignored
     for (const Word& word : row.words) {
         number = equal_ignoring_case(word.text, value) ? word.value : number;
     }

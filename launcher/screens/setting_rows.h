@@ -19,6 +19,7 @@ void row_label_right(const char* label, float control_width);
 // arrow of a drop-down list.
 float setting_width(const char* label, const std::vector<std::string>& values, bool list);
 
+// Draws a button that shows the current value. Each click selects the next one.
 void row_cycle(LauncherModel& m, const char* label, LauncherCycle cycle, LauncherLabel shown,
                const char* help = "", bool enabled = true);
 void row_checkbox(LauncherModel& m, const char* label, bool on, LauncherCycle toggle,
