@@ -12,6 +12,7 @@ namespace {
 
 constexpr float ONLINE_WIDTH = 300, CHAT_HEIGHT = 230;
 constexpr float LOBBY_ROW = 34, PLAYER_ROW = 28, BUTTON = 46;
+constexpr float CELL_PADDING = 3;  // above and below a cell's contents
 // With less space, the page leaves out the players online or the chat, and the footer is one menu.
 constexpr float MIN_WIDTH_FOR_PLAYERS = 880, MIN_HEIGHT_FOR_CHAT = 500, MIN_WIDTH_OF_FOOTER = 708;
 
@@ -28,7 +29,7 @@ constexpr ChatPanelIo SERVER_CHAT = {
     .failed = "Server chat is not available right now."};
 
 void begin_cells(float padding_x) {
-    ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, ImVec2(padding_x, 3));
+    ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, ImVec2(padding_x, CELL_PADDING));
     ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, ImVec2(g_th->space_sm, 0));
 }
 void end_cells() {
@@ -50,7 +51,7 @@ void draw_lobby_row(LauncherModel& m, const BrannicLauncherCLobby& lobby) {
         m.netplay.status.clear();
         np_join_selected(m);
     };
-    const float row = LOBBY_ROW - 6;
+    const float row = LOBBY_ROW - 2 * CELL_PADDING;
     ImGui::TableNextRow(ImGuiTableRowFlags_None, LOBBY_ROW);
     ImGui::TableNextColumn();
     const ImVec2 at = ImGui::GetCursorPos();
@@ -134,7 +135,7 @@ void draw_lobbies(LauncherModel& m) {
 
 void draw_player_row(LauncherModel& m, const BrannicLauncherCOnlinePlayer& player) {
     const std::string account = field_text(player.account), name = field_text(player.name);
-    const float row = PLAYER_ROW - 6;
+    const float row = PLAYER_ROW - 2 * CELL_PADDING;
     ImGui::TableNextRow(ImGuiTableRowFlags_None, PLAYER_ROW);
     ImGui::TableNextColumn();
     center_in_row(row);

@@ -323,9 +323,10 @@ void focus_footer() {
 }
 
 void draw_footer(LauncherModel& m) {
+    constexpr float RULE = 1.5f;
     const ImVec2 top = ImGui::GetCursorScreenPos();
-    draw_rule(1.5f, packed(g_th->border, 0.2f), packed(g_th->accent_alt, 0.7f));
-    const ImVec2 at = {top.x, std::floor(top.y + 1.5f + 22.25f)};
+    draw_rule(RULE, packed(g_th->border, 0.2f), packed(g_th->accent_alt, 0.7f));
+    const ImVec2 at = {top.x, std::floor(top.y + RULE + (FOOTER_HEIGHT - RULE - PLAY_HEIGHT) / 2)};
     const float right = at.x + content_width();
     if (m.view == LAUNCHER_VIEW_NETPLAY || in_room(m)) {
         ImGui::SetCursorScreenPos(at);

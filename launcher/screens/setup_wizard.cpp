@@ -18,7 +18,7 @@
 namespace {
 
 constexpr char TITLE[] = "First-run setup";
-constexpr float ROW_HEIGHT = 32, BUTTON_HEIGHT = 34, BUILT_IN = 145;
+constexpr float ROW_HEIGHT = 32, BUTTON_HEIGHT = 34, OPENBIOS_WIDTH = 145;
 
 enum class SystemKind { PLAYSTATION, GBA, SNES, GENERIC };
 
@@ -270,7 +270,7 @@ BiosTexts bios_texts(SystemKind kind) {
 
 void draw_use_openbios(LauncherModel& m, float height, const char* help) {
     const bool chosen = *m.settings.bios_path;
-    if (button("Use OpenBIOS##setup", {BUILT_IN, height}, Look::NORMAL, chosen)) {
+    if (button("Use OpenBIOS##setup", {OPENBIOS_WIDTH, height}, Look::NORMAL, chosen)) {
         launcher_model_request_bios_path(m, "");
     }
     tooltip(chosen ? help : "OpenBIOS is already selected.");
@@ -283,7 +283,7 @@ void draw_bios_section(LauncherModel& m, SystemKind kind) {
     section_title(texts.heading);
     text_wrapped(g_th->text_dim, texts.hint);
     row_choice(m.bios_usable, m.settings.bios_path, texts.none,
-               BROWSE + (psx ? BUILT_IN + g_th->space_sm : 0));
+               BROWSE + (psx ? OPENBIOS_WIDTH + g_th->space_sm : 0));
     if (button("Browse BIOS##setup", {BROWSE, ROW_HEIGHT})) {
         request_bios_picker(m, texts.picker_title, true);
     }
