@@ -85,6 +85,7 @@ bool is_slot(int slot) {
     return slot >= 0 && slot < SAVE_SLOTS;
 }
 
+// Returns true if save states can be used now. Otherwise, tells the player why not.
 bool admit(Operation operation, int slot) {
     const char* unavailable =
         !s.files.has_valid_content()       ? "Save states require a verified content plan"

@@ -286,6 +286,8 @@ void compare_registers(Report* report, const char* general, const CPUState& inte
 
 // ---- Compiled calls ----
 
+// Interprets the recorded call, and reports the first difference. `compiled` is the CPU's state
+// after the compiled call.
 void replay_call(const CPUState& compiled) {
     CPUState cpu = s_call.begin;
     uint32_t pc = s_call.start_pc, steps = 0;
@@ -380,6 +382,7 @@ void replay_block(uint32_t leader, const CPUState& compiled) {
     }
 }
 
+// Called at the start of each block: checks the one that has just ended, and records the next.
 void check_block(uint32_t pc, const CPUState* cpu) {
     if (s_block.armed) {
         set_mode(LS_OFF);

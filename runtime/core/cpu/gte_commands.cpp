@@ -702,6 +702,7 @@ template <bool SQUEEZED>
     return known;
 }
 
+// Executes a command in the form that the enhancements need.
 [[gnu::noinline]] static bool run_for_enhancements(CPUState* cpu, uint32_t command) {
     const uint32_t code = opcode_of(command), watches = g_gte_watches;
     const bool projects = code == RTPS || code == RTPT;

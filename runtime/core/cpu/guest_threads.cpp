@@ -134,6 +134,7 @@ bool is_waiting_on_fiber(const CPUState* cpu, const HostThread& thread) {
            cpu->read32(thread.tcb + TCB_GPR + 4 * GPR_SP) == thread.sp;
 }
 
+// Makes this the current thread again, with the registers from its control block.
 void resume_thread(CPUState* cpu, uint32_t tcb) {
     if (psx_tcb_is_valid(cpu, tcb)) {
         psx_sched_set_current_tcb(cpu, tcb);
@@ -141,6 +142,7 @@ void resume_thread(CPUState* cpu, uint32_t tcb) {
     }
 }
 
+// The function of a fiber: runs a guest thread until its code returns.
 void run_guest_thread(void* argument) {
     auto* thread = static_cast<HostThread*>(argument);
     CPUState* const cpu = thread->cpu;
@@ -164,6 +166,8 @@ size_t fiber_stack_bytes() {
     return size_t(std::max(kilobytes, 256)) * 1024;
 }
 
+// Continues the other thread on its fiber, or starts it on a new one. Returns when the guest
+// continues with the current thread.
 int switch_by_fiber(CPUState* cpu, uint32_t current, uint32_t target) {
     if (!s_main_fiber && !(s_main_fiber = psx_fiber_convert_thread())) {
         trap_crash("psx_fiber_convert_thread failed");

@@ -85,6 +85,7 @@ void note_block_reason(BlockReason reason) {
     }
 }
 
+// Delivers a pending interrupt, unless the guest or the holdoff prevents it.
 void decide_and_deliver(CPUState* cpu) {
     s.passes.decisions++;
     const bool line = pending_lines() != 0;

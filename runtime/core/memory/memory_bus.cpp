@@ -137,6 +137,7 @@ T read_outside_ram(uint32_t address) {
     return (phys & 0x1F800000) == EXPANSION1 ? T(~T(0)) : T(0);
 }
 
+// The decoder for loads.
 template <typename T>
 T read_raw(uint32_t address) {
     if (PSX_LIKELY(is_ram(address))) {
@@ -184,6 +185,7 @@ void write_isolated(uint32_t address, T value) {
     }
 }
 
+// The decoder for stores.
 template <typename T>
 void write_raw(uint32_t address, T value) {
     g_guest_store_count++;
@@ -226,6 +228,7 @@ bool may_record_access() {
            g_dma_exec_depth <= 0;
 }
 
+// Handles a load while one of the load gates (core/time/fast_path_gates.h) is set.
 template <typename T>
 T read_recorded(uint32_t address) {
     if (g_ls_mode == LS_REPLAYING) {
@@ -302,6 +305,8 @@ void write_in_render_pass(uint32_t address, T value) {
     }
 }
 
+// Handles a store that can't be written to RAM directly: its target isn't RAM, or something may
+// have to see it.
 template <typename T>
 void write_observed(uint32_t address, T value) {
     if (PSX_UNLIKELY(g_overlay_flush_pending_cycles != nullptr)) {

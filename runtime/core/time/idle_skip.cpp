@@ -120,6 +120,8 @@ void note_counters() {
     s.visit.ports = g_mmio_access_count;
 }
 
+// Starts to follow the guest from this check point, or ignores the next checks if many haven't
+// found a loop.
 void start_candidate(uint32_t pc) {
     forget_candidate();
     if (++s.checks_without_loop > CHECKS_WITHOUT_LOOP) {
