@@ -150,6 +150,7 @@ struct TexelRange {
         if (low < high && growth < 0) {
             ++low;
         }
+        // Coordinates wrap at 256. If the primitive crosses that point, any texel may be shown.
         const bool one_page = (low ^ high) < 256;
         low = one_page ? low & 255 : 0;
         high = one_page ? high & 255 : 255;

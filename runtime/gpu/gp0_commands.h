@@ -49,7 +49,7 @@ constexpr uint32_t GP0_RAW_TEXTURE = 1u << 24;
 constexpr uint32_t GP0_SEMI_TRANSPARENT = 1u << 25;
 constexpr uint32_t GP0_TEXTURED = 1u << 26;
 constexpr uint32_t GP0_QUAD = 1u << 27;
-constexpr uint32_t GP0_OPEN_LINE = 1u << 27;
+constexpr uint32_t GP0_OPEN_LINE = 1u << 27;  // a polyline
 constexpr uint32_t GP0_SHADED = 1u << 28;
 // Sizes of rectangles. Others have their size in the last word.
 constexpr uint32_t GP0_SIZE_1 = 1u << 27;

@@ -62,6 +62,8 @@ constexpr uint32_t GP1_DMA_DIRECTION = 0x04u << 24;     // 0: off, 2: to the GPU
 constexpr uint32_t GP1_DISPLAY_START = 0x05u << 24;     // x, y << 10
 constexpr uint32_t GP1_HORIZONTAL_RANGE = 0x06u << 24;  // dot clocks: start, end << 12
 constexpr uint32_t GP1_VERTICAL_RANGE = 0x07u << 24;    // lines: start, end << 10
+// In bits 0 to 6: hres1 (2 bits), vres, video_mode, display_depth, vertical_interlace, hres2. See
+// GpuRegisters.
 constexpr uint32_t GP1_DISPLAY_MODE = 0x08u << 24;
 constexpr uint32_t GP1_GET_INFORMATION = 0x10u << 24;  // 0x10 to 0x1F
 

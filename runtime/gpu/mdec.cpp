@@ -85,6 +85,8 @@ bool has_begun(const Registers& r = s.r) {
     return r.busy && r.expected_halfwords < halfwords_of(r.command);
 }
 
+// Returns the status register. Its upper bits say, from 27 on: DMA can read output, DMA can write
+// input, busy, no input is accepted, there is no output.
 uint32_t status() {
     constexpr uint32_t OUTPUT_FIFO_BYTES = 128;  // the decoder is busy until the rest fits in it
     const Registers& r = s.r;

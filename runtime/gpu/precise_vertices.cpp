@@ -48,6 +48,8 @@ void record_triangles(const DrawCommand& command, const uint32_t* words, unsigne
     });
 }
 
+// Sets the exact positions of the corners for which they are known. Returns false if there are
+// none.
 bool place_vertices(DrawCommand& command, const uint32_t* words) {
     static_assert(PGXP_NO_ADDRESS == GPU_NO_SOURCE);
     if (g_debug_server_running) [[unlikely]] {

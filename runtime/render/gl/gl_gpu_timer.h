@@ -13,6 +13,7 @@
 
 inline EnvSwitch g_gl_gpu_timers("PSX_DYNRES_GPU_TIMER", EnvRule::ON_UNLESS_0);
 
+// Up to COUNT measurements can be pending. Pauses divide each into at most PARTS parts.
 template <int COUNT, int PARTS>
 class GlGpuTimer {
   public:

@@ -127,6 +127,7 @@ GLbitfield non_color_buffers() {
     return GLbitfield(GL_STENCIL_BUFFER_BIT | (hw_depth_options.sorts ? GL_DEPTH_BUFFER_BIT : 0));
 }
 
+// Makes a surface for a copy of this part. If that fails, the diagnostics contain its name.
 bool make(GlCanvas& surface, const PixelRect& part, PassPixels pixels, const char* name) {
     s.diag.resource = name;
     if (!pass_make_surface(surface, part.width(), part.height(), pixels, s.diag)) {
