@@ -111,13 +111,15 @@ void gpu_vblank_release_present_flush_guard() {
 // ---- Split screens ----
 
 void SplitScreen::note_draw_area() {
+    constexpr int MIN_WIDTH = 256, MIN_HEIGHT = 128;  // smaller displays aren't split
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
     const int left = int(gpu.draw_area_left), right = int(gpu.draw_area_right);
     const int x = int(display.display_x), w = int(display.width);
-    if (display.blanked || display.depth24 || w < 256 || w % 2 != 0 || display.height < 128 ||
-        x + w > VRAM_WIDTH || int(display.display_y) + display.height > VRAM_HEIGHT ||
-        left >= right || gpu.draw_area_top >= gpu.draw_area_bottom) {
+    if (display.blanked || display.depth24 || w < MIN_WIDTH || w % 2 != 0 ||
+        display.height < MIN_HEIGHT || x + w > VRAM_WIDTH ||
+        int(display.display_y) + display.height > VRAM_HEIGHT || left >= right ||
+        gpu.draw_area_top >= gpu.draw_area_bottom) {
         return;
     }
     if (width && (width != w || height != display.height)) {

@@ -169,8 +169,9 @@ void finish() {
     }
 }
 
-void cut_short(uint64_t& reason) {
-    ++reason;
+// Ends the plan before all its frames were shown. `count` is the counter for the reason.
+void cut_short(uint64_t& count) {
+    ++count;
     fg_end_plan();
 }
 

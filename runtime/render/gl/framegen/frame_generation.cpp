@@ -207,6 +207,7 @@ int gl_renderer_frame_gen_json(char* text, int size) {
     const FgView& view = fit.views[0];
     const uint64_t now_ns = render_thread_now_ns(), held_until_ns = fg.held_until_ns;
     const bool allowed = fg_breaker_open(now.breaker, fg_seconds(now_ns));
+    constexpr double DEGREES_PER_RADIAN = 57.29578;
     const double* shift = view.translation;
     const auto ms = [](double seconds) { return seconds * 1000; };
     const auto string = [](const char* literal) { return literal ? literal : ""; };
@@ -249,7 +250,7 @@ int gl_renderer_frame_gen_json(char* text, int size) {
         "\"skip_unplaced\":%llu,\"rp_older\":%llu,\"pz_scale\":%.4f,\"cam_angle_deg\":%.3f,"
         "\"cam_shift\":%.1f,\"clamped\":%u,\"guessed\":%u,\"verdict_ok\":%d,",
         number(counts.unplaced), number(counts.warped_older), status.warp_scale,
-        2 * std::acos(std::min(std::abs(view.rotation[0]), 1.0)) * 57.29578,
+        2 * std::acos(std::min(std::abs(view.rotation[0]), 1.0)) * DEGREES_PER_RADIAN,
         std::sqrt(shift[0] * shift[0] + shift[1] * shift[1] + shift[2] * shift[2]), fit.clamped,
         fit.guessed, fit.verdict);
     json.format("\"rejected\":%llu,\"reject_why\":\"%s\",\"noplan_why\":\"%s\",",
