@@ -130,8 +130,8 @@ void fall_back_to_software() {
     }
     gr_set_backend(RENDERER_SOFTWARE);
     gr_set_scale(output.netplay_simulation ? 1 : output.internal_scale);
-    constexpr int SHOWN_MS = 8000;
-    host_osd_push((wanted + " could not start. Using the software renderer.").c_str(), SHOWN_MS);
+    host_osd_push((wanted + " could not start. Using the software renderer.").c_str(),
+                  OSD_SESSION_FAILURE_MS);
 }
 
 bool open_renderer() {

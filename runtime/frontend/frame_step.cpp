@@ -115,7 +115,7 @@ void run_background_steps() {
     int allowed = 0;
     const int disc = mod_runtime_disc_request(&allowed);
     if (psx_disc_tray_auto_poll(disc, allowed) > 0) {
-        host_osd_push("Disc unavailable. Open game menu to choose another.", 5000);
+        host_osd_push("Disc unavailable. Open game menu to choose another.", OSD_FAILURE_MS);
     }
 }
 

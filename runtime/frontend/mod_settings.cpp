@@ -294,7 +294,6 @@ int psx_mod_set_savestate_blocked(int blocked) {
 using namespace TessaruneV4;
 
 void report_mod_problems() {
-    constexpr int MESSAGE_MS = 10000;
     std::string shown;
     int others = -1;
     for (const ModProblem& problem : mod_problems()) {
@@ -311,5 +310,5 @@ void report_mod_problems() {
     if (others > 0) {
         shown = std::to_string(others + 1) + " mods have a problem: see the launcher's Mods page";
     }
-    host_osd_push(shown.c_str(), MESSAGE_MS);
+    host_osd_push(shown.c_str(), OSD_LONG_MESSAGE_MS);
 }

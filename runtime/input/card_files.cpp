@@ -328,7 +328,7 @@ void report_unsaved(Card& card, const std::string& reason) {
     set_problem(card, "was not saved: " + reason + ".");
     std::fprintf(stderr, "tessarune: %s\n", card.problem.c_str());
     const std::string number = std::to_string(slot_of(card) + 1);
-    host_osd_push(("Memory card " + number + " was not saved").c_str(), 5000);
+    host_osd_push(("Memory card " + number + " was not saved").c_str(), OSD_FAILURE_MS);
 }
 
 }  // namespace

@@ -12,8 +12,6 @@ using psx::MouseControl;
 
 namespace {
 
-constexpr int NOTICE_MS = 2000;
-
 SDL_Window* s_window;
 psx::LocalMouseHost s_host;
 
@@ -27,7 +25,7 @@ int key_code(MouseControl control) {
 LocalMousePolicy s_policy({
     [](bool on) { return s_window ? SDL_SetWindowRelativeMouseMode(s_window, on) : !on; },
     [](MouseControl control) { psx_keybinds_suppress_control(1, key_code(control)); },
-    [](const char* text) { host_osd_push(text, NOTICE_MS); },
+    [](const char* text) { host_osd_push(text, OSD_DEFAULT_MS); },
 });
 
 bool is_bound(int code) {

@@ -108,7 +108,7 @@ void toggle_fps_readout() {
         }
         readout.title.clear();
     }
-    host_osd_push(on ? "FPS readout on" : "FPS readout off", 1500);
+    host_osd_push(on ? "FPS readout on" : "FPS readout off", OSD_ANSWER_MS);
 }
 
 void update_fps_readout() {
