@@ -15,6 +15,7 @@
 #include "frontend/hooks.h"
 #include "gpu/precise_vertices.h"
 #include "gpu/renderer_table.h"
+#include "input/console_pads.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
 #include "mods/mod_options.h"
@@ -40,6 +41,10 @@ int refused(const char* format, Values... values) {
 
 bool is_wide_aspect(uint32_t width, uint32_t height) {
     return width >= 1 && width <= 99 && height >= 1 && height <= 99 && width * 3 >= height * 4;
+}
+
+bool is_pad_mode(uint32_t mode) {
+    return mode == PAD_MODE_ANALOG || mode == PAD_MODE_DIGITAL;
 }
 
 bool is_rate(uint32_t fps) {
@@ -260,7 +265,7 @@ int psx_mod_set_host_rumble(uint32_t player, int small_motor, uint32_t large_mot
 }
 
 int psx_mod_set_controller_mode_override(uint32_t player, uint32_t mode) {
-    if (player >= PLAYERS || mode < 1 || mode > 2) {
+    if (player >= PLAYERS || !is_pad_mode(mode)) {
         return refused("controller-mode override (player %u, mode %u)", player, mode);
     }
     player_settings(mod_settings(), player).mode = int(mode);
@@ -270,7 +275,7 @@ int psx_mod_set_controller_mode_override(uint32_t player, uint32_t mode) {
 
 int psx_mod_set_controller_presentation_policy(uint32_t player, PsxModControllerPolicy policy,
                                                uint32_t initial_mode, int configurable) {
-    if (player >= PLAYERS || !policy || initial_mode < 1 || initial_mode > 2) {
+    if (player >= PLAYERS || !policy || !is_pad_mode(initial_mode)) {
         return refused("controller-presentation policy (player %u, initial mode %u)", player,
                        initial_mode);
     }

@@ -17,6 +17,7 @@
 namespace {
 
 constexpr uint64_t RETRY_MS = 1000;
+constexpr int32_t LOAD = 1;  // SavestateStatus::last_operation
 
 struct StartupLoad {
     int slot = -1;  // none
@@ -58,7 +59,7 @@ std::optional<std::string> verdict(Receipt& receipt, const OpenXrStats& headset,
         return startup_load.refusal;
     }
     if (receipt.awaited_slot >= 0) {
-        if (states.last_operation != 1 || states.last_slot != receipt.awaited_slot) {
+        if (states.last_operation != LOAD || states.last_slot != receipt.awaited_slot) {
             return std::nullopt;
         }
         if (!states.last_ok) {

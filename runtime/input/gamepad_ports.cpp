@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "input/console_pads.h"
 #include "input/mod_pads.h"
 #include "input/mouse_policy.h"
 #include "input/pad_protocol.h"
@@ -72,7 +73,7 @@ void open_gamepad(PlayerInput& player, int number, const PluggedGamepad& gamepad
 }
 
 // Resets the console's pad to the type with which this player starts.
-void announce(const PlayerInput& player, int port) {
+void reset_console_pad(const PlayerInput& player, int port) {
     const PsxModPadPolicy& policy = g_mod_changes.pad_policy[port];
     const int mode = policy.decide ? int(policy.initial_mode) : player.pad_mode;
     const int forced = mod_pad_transform_initial_type(uint32_t(port));
@@ -84,7 +85,7 @@ void announce(const PlayerInput& player, int port) {
         policy.decide ? policy.configurable != 0 : player.pad_mode != PAD_MODE_DIGITAL;
     sio_set_pad_connected(port, player.kind != INPUT_NONE);
     sio_set_pad_config_capable(port, may_configure || type == PAD_ANALOG || type == PAD_JOGCON);
-    sio_set_pad_type(port, type, 0x80, 0x80, 0x80, 0x80);
+    sio_set_pad_type(port, type, STICK_CENTRE, STICK_CENTRE, STICK_CENTRE, STICK_CENTRE);
 }
 
 }  // namespace
@@ -103,7 +104,7 @@ void refresh_player_devices() {
             open_gamepad(player, port + 1, gamepads[size_t(port)]);
         }
         if (!psx_netplay_active()) {
-            announce(player, port);
+            reset_console_pad(player, port);
         }
     }
 }

@@ -281,7 +281,7 @@ void LocalMousePolicy::sample(uint8_t stick[2]) {
         suspend_or_release();
         return;
     }
-    PSXModMouseSample sample = {sizeof sample, 0, 0x80, 0x80};
+    PSXModMouseSample sample = {sizeof sample, 0, STICK_CENTRE, STICK_CENTRE};
     policy_->sample(&sample);
     if (sample.struct_size != sizeof sample || sample.active > 1 || sample.x > 0xFF ||
         sample.y > 0xFF) {

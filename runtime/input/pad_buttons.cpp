@@ -97,14 +97,14 @@ void GamepadReader::read_stick(size_t row, int axis, uint8_t* bytes) const {
         return;
     }
     const auto side = [this](size_t low, size_t high) -> uint8_t {
-        return is_pressed(high, false) ? 255 : is_pressed(low, false) ? 0 : 0x80;
+        return is_pressed(high, false) ? 255 : is_pressed(low, false) ? 0 : STICK_CENTRE;
     };
     bytes[0] = side(row + 2, row + 3);
     bytes[1] = side(row, row + 1);
 }
 
 std::array<uint8_t, 4> GamepadReader::sticks() const {
-    std::array<uint8_t, 4> bytes = {0x80, 0x80, 0x80, 0x80};
+    std::array<uint8_t, 4> bytes = {STICK_CENTRE, STICK_CENTRE, STICK_CENTRE, STICK_CENTRE};
     read_stick(ROW_LEFT_STICK, SDL_GAMEPAD_AXIS_LEFTX, &bytes[0]);
     read_stick(ROW_RIGHT_STICK, SDL_GAMEPAD_AXIS_RIGHTX, &bytes[2]);
     return bytes;

@@ -221,7 +221,8 @@ void decode_samples(SpuVoice& voice, const uint8_t* block) {
     std::copy_n(voice.samples + SPU_BLOCK_SAMPLES, 3, voice.samples);
     const uint32_t header = block[0];
     const uint32_t shift = std::min(header & 15, 12u);
-    const int32_t* filter = FILTERS[header < 80 ? header >> 4 : 0];
+    const uint32_t filter_number = header >> 4;
+    const int32_t* filter = FILTERS[filter_number < std::size(FILTERS) ? filter_number : 0];
     int32_t last = voice.last, second_last = voice.second_last;
     for (uint32_t i = 0; i < SPU_BLOCK_SAMPLES; ++i) {
         const uint32_t nibble = block[2 + i / 2] >> (i % 2 * 4) & 15;
@@ -549,13 +550,14 @@ uint32_t spu_active_voices(uint32_t first) {
 }
 
 void spu_step_sweep(SpuSweep& sweep, uint16_t volume_register) {
-    const bool negative = volume_register & 0x1000;
-    const bool rising = !(volume_register & 0x2000);
+    enum VolumeRegister { RATE = 0x7F, NEGATIVE = 0x1000, FALLING = 0x2000, EXPONENTIAL = 0x4000 };
+    const bool negative = volume_register & NEGATIVE;
+    const bool rising = !(volume_register & FALLING);
     int32_t height = std::clamp(negative ? -sweep.level : int32_t(sweep.level), 0, MAX_LEVEL);
     const EnvelopeRate rate =
-        envelope_rate(volume_register & 0x7F, rising, volume_register & 0x4000, height);
+        envelope_rate(volume_register & RATE, rising, volume_register & EXPONENTIAL, height);
     sweep.counter += rate.increment;
-    if (sweep.counter & 0x8000) {
+    if (sweep.counter & LEVEL_STEP) {
         sweep.counter = 0;
         height = std::clamp(height + rate.step, 0, MAX_LEVEL);
     }

@@ -92,6 +92,7 @@ void apply_netplay_local_viewport_aspect(int requested) {
 }
 
 bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error) {
+    constexpr uint32_t ASPECT_4_3 = 0, ASPECT_16_9 = 1, ASPECT_21_9 = 2;  // of a netplay profile
     const PsxLobbyMatchCaps* offer = psx_lobby_match_caps();
     const bool offered = offer && offer->valid;
     if (psx_mod_netplay_profile()) {
@@ -99,11 +100,11 @@ bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error) 
         const int width = offered ? offer->aspect_width : own.width;
         const int height = offered ? offer->aspect_height : own.height;
         const bool known = width > 0 && height > 0;
-        const uint32_t aspect = known && width * 9 == height * 21   ? 2
-                                : known && width * 9 == height * 16 ? 1
-                                                                    : 0;
+        const uint32_t aspect = known && width * 9 == height * 21   ? ASPECT_21_9
+                                : known && width * 9 == height * 16 ? ASPECT_16_9
+                                                                    : ASPECT_4_3;
         if (!psx_mod_netplay_set_aspect(aspect)) {
-            psx_mod_netplay_set_aspect(0);
+            psx_mod_netplay_set_aspect(ASPECT_4_3);
         }
         return TessaruneV4::mod_runtime_commit_netplay(disc, error);
     }

@@ -22,6 +22,7 @@ using Item = BrannicRuntimeUiItem;
 namespace {
 
 constexpr int WIDTH = 640, HEIGHT = 480;
+constexpr uint32_t BACKGROUND = 0xFF10151C;
 
 Item items[] = {
     {.key = "media.disc",
@@ -209,7 +210,7 @@ bool psx_runtime_menu_overlay_image(const uint32_t** pixels, int* width, int* he
     if (!psx_runtime_menu_is_open()) {
         return false;
     }
-    menu.pixels.fill(0xFF10151C);
+    menu.pixels.fill(BACKGROUND);
     brannic_runtime_ui_render_argb8888(menu.model, menu.pixels.data(), WIDTH, HEIGHT, WIDTH * 4);
     *pixels = menu.pixels.data();
     *width = WIDTH;

@@ -24,6 +24,7 @@ constexpr uint32_t BACKGROUND = 0xFF202020, TEXT = 0xFFFFFFFF, FRAME = 0xFFE0E0E
 constexpr int TEXT_SCALE = 2, TEXT_MARGIN = 4;
 constexpr int BAR_WIDTH = 32, BAR_HEIGHT = 240, BAR_FRAME = 4;
 constexpr int LINES_AT_SCALE_1 = 480;  // of the output
+constexpr int MARGIN_AT_SCALE_1 = 8, MAX_SCALE = 8;
 
 struct Image {
     std::vector<uint32_t> pixels;
@@ -335,12 +336,12 @@ void host_osd_present_done() {
 }
 
 float host_osd_margin(int output_height) {
-    return 8 * float(std::clamp(output_height / LINES_AT_SCALE_1, 1, 8));
+    return MARGIN_AT_SCALE_1 * float(std::clamp(output_height / LINES_AT_SCALE_1, 1, MAX_SCALE));
 }
 
 float host_osd_scale(int image_width, int output_width, int output_height) {
     const float margin = host_osd_margin(output_height);
-    float scale = margin / 8;
+    float scale = margin / MARGIN_AT_SCALE_1;
     while (scale > 0.5f && float(image_width) * scale > float(output_width) - 2 * margin) {
         scale -= 0.5f;
     }

@@ -41,7 +41,7 @@ int frame_interpolation_schedule_begin_phase(FrameInterpolationSchedule* schedul
     } else {
         schedule->phase_start = expected;
     }
-    schedule->phase_end = schedule->begun_phase_end = schedule->phase_start + phase;
+    schedule->phase_end = schedule->phase_start + phase;
     schedule->present_step = step;
     schedule->blend_low = clamped(blend_low);
     schedule->blend_high = std::max(clamped(blend_high), schedule->blend_low);
@@ -95,7 +95,7 @@ void frame_interpolation_schedule_consume(FrameInterpolationSchedule* schedule) 
 }
 
 uint64_t frame_interpolation_schedule_end(const FrameInterpolationSchedule* schedule) {
-    return schedule->begun_phase_end > 0 ? uint64_t(schedule->begun_phase_end + 0.5) : 0;
+    return schedule->phase_end > 0 ? uint64_t(schedule->phase_end + 0.5) : 0;
 }
 
 void frame_flip_tracker_reset(FrameFlipTracker* tracker) {

@@ -12,7 +12,6 @@ struct FrameInterpolationSchedule {
     double phase_end;     // when the next VBlank is expected
     double next_present;  // when the next present is due
     double phase_start;
-    double begun_phase_end;
     double present_step;           // time between two presents
     double blend_low, blend_high;  // weight at the start and at the end of the phase
 };
