@@ -276,7 +276,7 @@ int pad_kind(std::string_view name) {
 void plug_pad_in(int kind) {
     sio_set_pad_connected(0, 1);
     sio_set_pad_type(0, kind, 0x11, 0x22, 0x33, 0x44);
-    sio_set_pad_state_slot(0, 0xFFF7);
+    sio_set_pad_state_slot(0, 0xFFF7);  // Start is pressed
 }
 
 void enable_widescreen() {

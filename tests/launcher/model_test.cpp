@@ -51,6 +51,7 @@ TEST_F(LauncherTest, CorrectsInvalidValues) {
     EXPECT_EQ(launcher_model_disc_label(m, 1), "Bonus");
     EXPECT_EQ(m.game.assist_count, LAUNCHER_ASSISTS);
     EXPECT_EQ(m.assist_designated, 1);
+    // Codes of shortcuts (input/shortcut_codes.h): one for the mask 1 << 3, one for button 3.
     EXPECT_EQ(launcher_model_assist_pad_button_capture_binding(m, 1, 3), 1008);
     EXPECT_EQ(launcher_model_assist_pad_button_capture_binding(m, 0, 3), 4);
     EXPECT_EQ(m.settings.language, 1);

@@ -17,6 +17,7 @@ constexpr uint32_t LAST_DEPTH = 596, GPU_DMA = 0x1F8010A0;
 constexpr uint32_t CAR_BYTES = 60, CARS = 2;
 constexpr uint16_t WIDTH = 320, HEIGHT = 240;
 
+// Returns the address of one of the game's symbols, or 0. EXAMPLE_SYMBOLS lists them.
 uint32_t address_of(const std::string& name) {
     const char* symbols = std::getenv("EXAMPLE_SYMBOLS");
     const char* found = symbols ? std::strstr(symbols, (" " + name + "=").c_str()) : nullptr;
@@ -61,6 +62,7 @@ void note_frame(CPUState* cpu, uint32_t) {
     psx_motion_prepare(s.motion, &limits, nullptr);
 }
 
+// Draws the interpolated frame at `phase` in the game's other buffer.
 int draw_between(CPUState* cpu, void*, uint32_t phase) {
     psx_motion_apply(s.motion, double(phase) / PHASE_ONE);
     psx_mod_write_word(game().buffer, 1 - psx_mod_read_word(game().buffer));

@@ -13,6 +13,7 @@ const std::string ANY = ANY_GAME;
 const std::string DISC(64, 'd');
 const std::string THIS_DISC = "[[target]]\ngame_id = \"G\"\ndisc_sha256 = \"" + DISC + "\"\n";
 
+// Returns a feature that is enabled by default.
 std::string on(const std::string& id) {
     return feature(id, "default_enabled = true\n");
 }
