@@ -120,7 +120,7 @@ TEST_F(Projections, AreInterpolatedBetweenTwoFrames) {
     capture(turned(0, 0), 1);
     capture(turned(0, 40), 1);
     EXPECT_EQ(replay(turned(0, 40), 0x8000), 120);
-    EXPECT_EQ(cpu.gte_ctrl[5], 40u) << "the game's own matrix is back";
+    EXPECT_EQ(cpu.gte_ctrl[gte::TR], 40u) << "the game's own matrix is back";
     EXPECT_EQ(replay(turned(0, 40), 0), 100);
     EXPECT_EQ(replay(turned(0, 40), 0x20000), 140) << "never beyond this frame";
     EXPECT_EQ(replay(turned(0, 41), 0x8000), 141) << "this matrix was not in the frame";

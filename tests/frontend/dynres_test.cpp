@@ -59,7 +59,14 @@ struct MachineWithThread {
             behind -= blocked;
             interval += blocked;
             now += interval;
-            controller.sample({PERIOD, interval, 1, cost, blocked + waiting, 0, false, waiting},
+            controller.sample({.period = PERIOD,
+                               .interval = interval,
+                               .frames = 1,
+                               .cost = cost,
+                               .blocked = blocked + waiting,
+                               .oversize = 0,
+                               .discontinuity = false,
+                               .shown = waiting},
                               now);
         }
     }

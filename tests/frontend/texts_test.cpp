@@ -169,7 +169,14 @@ TEST(NativeText, WrapsTextIntoLinesAndPages) {
         glyphs[c] = uint16_t(c);
     }
     constexpr uint16_t LINE = 0x1000, PAGE = 0x2000, END = 0x4000;
-    const NativeTextLayout layout = {10, 2, '_', LINE, PAGE, END, 0x100, 0};
+    const NativeTextLayout layout = {.line_width = 10,
+                                     .page_lines = 2,
+                                     .space_glyph = '_',
+                                     .line_bits = LINE,
+                                     .page_bits = PAGE,
+                                     .end_bits = END,
+                                     .glyph_bits_a = 0x100,
+                                     .glyph_bits_b = 0};
     const struct {
         const char* text;
         const char* error;

@@ -106,7 +106,7 @@ TEST_F(Dma, InterruptsDependOnTheFlagsAndTheirEnableBits) {
     start(DMA_CLEAR_TABLE, 0x80001000, 3, CLEAR_TABLE);
     EXPECT_TRUE(pending());
     EXPECT_EQ(mmio_read32(DICR), 0xC0FE0000u);
-    EXPECT_EQ(mmio_read32(chcr(DMA_CLEAR_TABLE)), 2u);
+    EXPECT_EQ(mmio_read32(chcr(DMA_CLEAR_TABLE)), DMA_STEP_DOWN);
     start(DMA_CLEAR_TABLE, 0x80001000, 3, CLEAR_TABLE);
     EXPECT_FALSE(pending()) << "the flag was set already";
     mmio_write8(DICR + 3, 0x00);

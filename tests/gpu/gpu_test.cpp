@@ -22,6 +22,7 @@
 
 namespace {
 
+constexpr uint32_t HAS_DATA = 1 << 27;  // in GPUSTAT: a word can be downloaded
 constexpr uint32_t RED = 0xFF, QUAD = GP0_POLYGON | GP0_QUAD;
 constexpr uint32_t DOT = GP0_RECTANGLE | GP0_SIZE_1;
 constexpr uint32_t SPRITE = GP0_RECTANGLE | GP0_TEXTURED | GP0_RAW_TEXTURE;
@@ -61,10 +62,10 @@ TEST_F(Gpu, UploadsAndDownloadsWrapAtTheEdgesAndKeepMaskBits) {
     EXPECT_EQ(pixel(1, 1), 0x8011);
 
     gp0({GP0_READ_VRAM, xy(1023, 1), xy(3, 1)});
-    EXPECT_TRUE(gpu_read_gpustat() & 1 << 27);
+    EXPECT_TRUE(gpu_read_gpustat() & HAS_DATA);
     EXPECT_EQ(gpu_read_gpuread(), 0x80080007u);
     EXPECT_EQ(gpu_read_gpuread(), 0x00008011u);
-    EXPECT_FALSE(gpu_read_gpustat() & 1 << 27);
+    EXPECT_FALSE(gpu_read_gpustat() & HAS_DATA);
     EXPECT_EQ(gpu_read_gpuread(), 0x00008011u) << "the last word stays";
 }
 

@@ -14,7 +14,9 @@
 enum : uint32_t { SIO_DATA = 0x1F801040, SIO_STAT = 0x1F801044, SIO_CTRL = 0x1F80104A };
 
 constexpr uint32_t BYTE_CYCLES = 1088, ACKNOWLEDGE_CYCLES = 170;
-constexpr uint16_t SELECT_PORT_1 = 0x1003, SELECT_PORT_2 = 0x3003;
+constexpr uint16_t SELECT_PORT_1 = 0x1003, SELECT_PORT_2 = 0x3003;  // for SIO_CTRL
+constexpr uint16_t ACKNOWLEDGE = 0x10;                              // for SIO_CTRL
+constexpr uint16_t ACKNOWLEDGED = 0x80;                             // in SIO_STAT
 
 class SerialTest : public testing::Test {
   protected:
@@ -32,8 +34,8 @@ class SerialTest : public testing::Test {
     uint8_t send(uint8_t byte) {
         sio_write(SIO_DATA, byte);
         sio_advance(BYTE_CYCLES + ACKNOWLEDGE_CYCLES);
-        acknowledged = stat() & 0x80;
-        sio_write(SIO_CTRL, sio_read(SIO_CTRL) | 0x10);
+        acknowledged = stat() & ACKNOWLEDGED;
+        sio_write(SIO_CTRL, sio_read(SIO_CTRL) | ACKNOWLEDGE);
         return uint8_t(sio_read(SIO_DATA));
     }
 

@@ -18,12 +18,12 @@ import json, pathlib, sys, time
 root = pathlib.Path(__file__).parents[1]
 with open(root / "calls", "a") as calls:
     print(sys.argv[1], file=calls)
-def tell(event, message):
+def report(event, message):
     print(json.dumps({"event": event, "message": message}, separators=(",", ":")), flush=True)
-tell("phase", "Reading the disc…")
+report("phase", "Reading the disc…")
 work = (root / "work").read_text()
 if work == "fail":
-    tell("error", "the disc is scratched")
+    report("error", "the disc is scratched")
     sys.exit(1)
 if work == "hang":
     time.sleep(1000)

@@ -180,7 +180,7 @@ TEST_F(GameMenu, ChangesModOptions) {
 
 TEST_F(GameMenu, RestartsOnceWhenItCloses) {
     ASSERT_TRUE(attach(1));
-    frontend.restart = 4;
+    frontend.restart = TessaruneV4::RESTART_FOR_THREADS;
     press({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_RETURN});  // the last page: Render thread
     EXPECT_EQ(frontend.video.render_thread, 1);
     EXPECT_TRUE(frontend.exits.empty());

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 
+#include "core/memory/address_map.h"
 #include "enhance/motion_sets.h"
 #include "enhance/pass_plan.h"
 #include "gpu/gpu_ports.h"
@@ -13,7 +14,9 @@
 
 namespace {
 
-constexpr uint32_t LAST_DEPTH = 596, GPU_DMA = 0x1F8010A0;
+constexpr uint32_t LAST_DEPTH = 596;           // the farthest: drawing starts there
+constexpr uint32_t GPU_DMA = PORT_DMA + 0x20;  // address, size and control of its channel
+constexpr uint32_t START_LIST = 0x01000401;
 constexpr uint32_t CAR_BYTES = 60, CARS = 2;
 constexpr uint16_t WIDTH = 320, HEIGHT = 240;
 
@@ -69,7 +72,7 @@ int draw_between(CPUState* cpu, void*, uint32_t phase) {
     psx_mod_call_guest(cpu, game().draw_round, cpu->gpr[GPR_RA], s.time_left, 0, 0, 0);
     psx_mod_write_word(GPU_DMA, game().packets + 4 * LAST_DEPTH);
     psx_mod_write_word(GPU_DMA + 4, 0);
-    psx_mod_write_word(GPU_DMA + 8, 0x01000401);
+    psx_mod_write_word(GPU_DMA + 8, START_LIST);
     return 1;
 }
 

@@ -118,7 +118,7 @@ TEST(Installation, RejectsBadArchivesWithAReason) {
     }
     const std::string escape = manifest("good", ANY_GAME, 11, "1.0.0-/../../../../outside");
     const std::string reason = install(manager, mods, archive({{"manifest.toml", escape}}));
-    EXPECT_TRUE(reason.starts_with("manifest.toml")) << "no folder that is gone: " << reason;
+    EXPECT_TRUE(reason.starts_with("manifest.toml")) << "names a deleted folder: " << reason;
     EXPECT_TRUE(reason.ends_with("invalid semantic version")) << reason;
     EXPECT_TRUE(manager.catalog.empty());
     EXPECT_EQ(tree(mods.folder() / "").size(), 3u);  // the archive, mods and an empty .staging

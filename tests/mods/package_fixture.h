@@ -97,6 +97,7 @@ inline std::string deflated(const std::string& content, int level) {
 }
 
 inline std::string archive(const std::vector<ArchiveFile>& files, const std::string& comment = "") {
+    constexpr uint32_t LOCAL_ENTRY = 0x04034B50, DIRECTORY_ENTRY = 0x02014B50, END = 0x06054B50;
     std::string data, directory;
     for (const ArchiveFile& file : files) {
         const std::string packed = file.level ? deflated(file.content, file.level) : file.content;
@@ -106,13 +107,13 @@ inline std::string archive(const std::vector<ArchiveFile>& files, const std::str
                                   little_endian(crc, 4) + little_endian(packed.size(), 4) +
                                   little_endian(file.content.size(), 4) +
                                   little_endian(file.name.size(), 2);
-        directory += little_endian(0x02014B50, 4) + little_endian(20, 2) + little_endian(20, 2) +
-                     little_endian(0, 2) + facts + little_endian(0, 12) +
+        directory += little_endian(DIRECTORY_ENTRY, 4) + little_endian(20, 2) +
+                     little_endian(20, 2) + little_endian(0, 2) + facts + little_endian(0, 12) +
                      little_endian(data.size(), 4) + file.name;
-        data += little_endian(0x04034B50, 4) + little_endian(20, 2) + little_endian(0, 2) + facts +
+        data += little_endian(LOCAL_ENTRY, 4) + little_endian(20, 2) + little_endian(0, 2) + facts +
                 little_endian(0, 2) + file.name + packed;
     }
-    return data + directory + little_endian(0x06054B50, 4) + little_endian(0, 4) +
+    return data + directory + little_endian(END, 4) + little_endian(0, 4) +
            little_endian(files.size(), 2) + little_endian(files.size(), 2) +
            little_endian(directory.size(), 4) + little_endian(data.size(), 4) +
            little_endian(comment.size(), 2) + comment;

@@ -44,6 +44,8 @@ class Player:
         self.symbols = " " + " ".join(f"{name}={symbols[name]:x}" for name in EXPORTED)
 
     def play(self, script, mods="", renderer="software", **variables):
+        """Runs the program with a script for the game and changes to the selection of mods (both are
+        explained in tests/state/scripted_run.cpp). Returns its output."""
         mods = re.sub(r"install:(\w+)", f"install:{self.folder}/archives/example.\\1.velpak", mods)
         mods = re.sub(r"able:", "able:example.", mods)
         environment = {**os.environ, "STATE_SCRIPT": script, "EXAMPLE_SYMBOLS": self.symbols, "MODS": mods,

@@ -8,8 +8,8 @@ enum { NOTICED = 24 };
 
 static bool has_moved(const uint8_t* now, const uint8_t* shown) {
     for (int i = 0; i < 8; i++) {
-        const int way = now[i] - shown[i];
-        if (i < 4 ? way != 0 : way > NOTICED || way < -NOTICED) {
+        const int change = now[i] - shown[i];
+        if (i < 4 ? change != 0 : change > NOTICED || change < -NOTICED) {
             return true;
         }
     }
