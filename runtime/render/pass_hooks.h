@@ -51,7 +51,7 @@ void gl_renderer_passes_reset();         // for a new session
 // their number. `offered` gets the number of frames that the display could show.
 uint32_t gl_renderer_pass_plan(uint32_t frames, uint32_t offset_frames, uint32_t* phases,
                                uint32_t capacity, uint32_t* offered);
-void gl_renderer_pass_note_cost(double ticks);  // time that a pass has taken
+void gl_renderer_pass_note_cost(double ticks);  // of the performance counter, for one pass
 
 // On: the game shows its next frame in another part of VRAM than the one that passes draw into.
 void gl_renderer_pass_set_flip_shown(bool on);
