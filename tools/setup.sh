@@ -80,6 +80,7 @@ install_missing() {
         command -v $tool >/dev/null || fail "needs $tool, which is not installed"
     done
 }
+# missing_of PACKAGE...: prints those that aren't installed.
 missing_of() {
     local installed package missing=()
     installed="|$(dpkg-query -W -f '${db:Status-Status} ${Package}\n' ${@//|/ } 2>/dev/null |
@@ -90,6 +91,7 @@ missing_of() {
     done
     echo "${missing[*]}"
 }
+# available_of PACKAGE...: prints what to install; for "FIRST|SECOND", the first one that exists.
 available_of() {
     local package
     for package in "$@"; do

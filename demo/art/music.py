@@ -120,6 +120,7 @@ def play_part(name):
                 now = start + place // 2 * BEAT + (int(BEAT * SWING) if place % 2 else 0)
                 mix_in(now, band.note("bells", pitch(name), held * BEAT // 2), middle, right)
 
+    # The output has twice the sampling rate: every second sample is the mean of its neighbours.
     frames = array.array("h", bytes(8 * len(middle)))
     for channel, side in enumerate((left, right)):
         mixed = array.array("h", map(int, map(operator.add, middle, side)))

@@ -124,7 +124,7 @@ __attribute__((section(".text.first"))) void overlay(void) {
     int next_vblank = 0, skipped = 0;
     for (int frame = 0; frame < FRAMES; frame++) {
         Buffer* buffer = &MEMORY->buffers[frame % BUFFERS];
-        const int deadline = vsync(-1) + 120;
+        const int deadline = vsync(-1) + 120;  // two seconds
         while (!buffer->complete && vsync(-1) < deadline) {
         }
         if (!buffer->complete) {

@@ -11,7 +11,7 @@ enum { FIRST_CARD = 0x00, FRAME = 128, MARK = 0x42524544 };  // MARK spells "DER
 // characters, and an icon.
 typedef struct CardFile {
     char magic[2];
-    uint8_t icon;
+    uint8_t icon;  // 0x11: a single image
     uint8_t blocks;
     uint8_t title[64];
     uint8_t unused[28];

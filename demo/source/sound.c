@@ -35,7 +35,7 @@ void start_sound(void) {
 void load_sounds(void) {
     const int size = read_disc_file("cdrom:\\DATA\\SOUNDS.BIN;1", work_memory, sizeof work_memory);
 
-    SPU(SPU_TRANSFER_MODE) = 4;
+    SPU(SPU_TRANSFER_MODE) = 4;  // the normal mode, which stores every word once
     SPU(SPU_TRANSFER_ADDRESS) = SOUND_MEMORY / 8;
     SPU(SPU_CONTROL) = RUNNING | SPU_DMA_WRITE;
     DMA_ENABLE |= DMA_CHANNEL(DMA_SPU);

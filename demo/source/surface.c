@@ -192,6 +192,7 @@ __attribute__((section(".draw_patch"))) void draw_patch(const Corner* a, const C
         }
         return;
     }
+    // The smaller copies of the texture are for depths from 1280, 2560 and 5120 on.
     int level = nearest < 2560 ? nearest >= 1280 : nearest < 5120 ? 2 : 3;
     level = minimum(level, FAST->last_level);
     const uint32_t place = FAST->levels[level];

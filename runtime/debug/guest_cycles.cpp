@@ -87,7 +87,7 @@ struct HotTable {
         if (!address) {
             return;
         }
-        const uint32_t first = address / 4 * 2481;
+        const uint32_t first = address / 4 * 2481;  // a simple hash
         for (uint32_t probe = 0; probe < PROBES; probe++) {
             HotAddress& slot = slots[(first + probe) % HOT_ADDRESSES];
             if (slot.address == 0 || slot.address == address) {

@@ -600,7 +600,7 @@ class _FunctionEmitter:
                 self._emit_line(f"const uint32_t wait_{address:08X} = psx_{name}_wait({a}, {self.time.awaited_after});")
                 product = f"psx_{name}_product({a}, {b})"
                 self._emit_line(f"product = {product};" if LO in self.deferred_registers
-                           else f"psx_set_product(cpu, {product});")
+                                else f"psx_set_product(cpu, {product});")
                 return
             self._emit_line(f"psx_{name}(cpu, {a}, {b});")
             if self.time.awaited_after:
@@ -680,7 +680,7 @@ class _FunctionEmitter:
         mask = _ALIGNMENT.get(instruction.name)
         if mask and self.dialect.checks_alignment and (value is None or value & mask):
             self._emit_line(f"if (PSX_UNLIKELY(({where}) & {mask})) {{ "
-                       f"psx_unaligned_access(cpu, {where}, {hex_literal(address)}); }}")
+                            f"psx_unaligned_access(cpu, {where}, {hex_literal(address)}); }}")
 
     def _emit_load(self, address, instruction):
         name = instruction.name
@@ -755,5 +755,5 @@ class _FunctionEmitter:
             self._emit_line(self._store(address, _STORES[name], where, stored))
         else:
             self._emit_line(f"g_debug_last_store_pc = {hex_literal(address)}; "
-                       f"{self.dialect.unaligned_store(name)}(cpu, {where}, "
-                       f"{self._read_register(instruction.rt)});")
+                            f"{self.dialect.unaligned_store(name)}(cpu, {where}, "
+                            f"{self._read_register(instruction.rt)});")

@@ -14,6 +14,7 @@ def follow_stored_addresses(discovery):
     for segment in space.segments:
         candidates.update(word for word in segment.words if not word & 3)
         candidates |= built_addresses(segment.words)
+    # Only addresses in one of the three segments that contain RAM: their upper three bits.
     located = {space.locate(candidate) for candidate in candidates if candidate >> 29 in (0, 4, 5)}
     located.discard(None)
     return discovery.follow(

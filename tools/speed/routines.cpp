@@ -41,7 +41,7 @@ namespace {
 
 struct Routine {
     const char* name;
-    uint32_t amount;
+    uint32_t amount;  // size of its input, or the number of loops
     uint32_t rounds;
     uint32_t interpreted_rounds;  // fewer, because the interpreter is slow
 };

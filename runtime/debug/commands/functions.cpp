@@ -72,6 +72,7 @@ void handle_fntrace_dump(const char* request, Reply& reply) {
     entries.end("emitted");
 }
 
+// Lists the latest addresses that the dispatch loop has entered.
 void handle_disp_ring(const char* request, Reply& reply) {
     const int count = json_get_count(request, "count", 64, 1, DISPATCH_TAIL_SIZE);
     const uint64_t total = g_disp_tail_seq;
@@ -87,6 +88,7 @@ void handle_disp_ring(const char* request, Reply& reply) {
     }
 }
 
+// Lists when the stack pointer moved to another area of memory, which is usually a thread switch.
 void handle_sp_ring(const char* request, Reply& reply) {
     reply.add({{"total", g_spdom_ring.total()}});
     ReplyList(reply, "entries")

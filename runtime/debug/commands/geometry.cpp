@@ -207,6 +207,8 @@ void add_clip_counts(Reply& reply, const char* name, int (*read)(GteClipCount*, 
     }
 }
 
+// Reports how often the GTE's test of which way a triangle faces (NCLIP) used precise positions,
+// and how often that changed the result.
 void handle_nclip_stats(const char* request, Reply& reply) {
     const GteClipStats stats = gte_nclip_precise_stats();
     reply.add({{"enabled", gpu_ws_precise_nclip_enabled()},

@@ -192,6 +192,8 @@ void handle_overlay_shadow_detail(const char*, Reply& reply) {
     reply.add({{"detail", json(text_from(8192, overlay_loader_dump_shadow_detail))}});
 }
 
+// Writes the log of calls to library functions, with the registers before and after
+// ("fingerprints").
 void handle_overlay_fp_dump(const char* request, Reply& reply) {
     const std::string path = json_get_path(request).value_or("overlay_fp.json");
     reply.add({{"file", path}, {"entries", overlay_loader_write_fp_file(path.c_str())}});
@@ -247,6 +249,7 @@ void handle_overlay_native_block(const char* request, Reply& reply) {
                {"blocked", hex_words(blocked, size_t(count))}});
 }
 
+// Shows how the loader handles calls to an address that may be in the middle of a library function.
 void handle_overlay_cps_probe(const char* request, Reply& reply) {
     if_given(json_get_hex(request, "addr"), overlay_loader_cps_probe_set);
     PsxOverlayProbe p;
