@@ -183,6 +183,8 @@ Uint32 carrier_type() {
     return type;
 }
 
+// Converts the time of an SDL2 event to that of an SDL3 event. The two count from different
+// moments.
 Uint64 event_time(Uint32 ms) {
     const Uint32 age_ms = sdl2::SDL_GetTicks() - ms;
     const Uint64 now = SDL_GetTicksNS(), age = age_ms * SDL_NS_PER_MS;
@@ -351,7 +353,7 @@ bool SDL_WaitEventTimeout(SDL_Event* event, Sint32 timeout_ms) {
         s_waiting.pop_front();
         return true;
     }
-    settle_window_size();
+    correct_window_size();
     sdl2::SDL_Event from;
     while (sdl2::SDL_WaitEventTimeout(&from, timeout_ms)) {
         if (translate(from, *event)) {

@@ -82,6 +82,8 @@ def noise(width, height, cells, seed, rows=None):
     grid = [[source.uniform(-1, 1) for _ in range(cells)] for _ in range(rows)]
 
     def steps(size, count):
+        """Returns, for each pixel, the numbers of the values before and after it, and the second
+        one's share."""
         result = []
         for position in range(size):
             place = position * count / size

@@ -17,6 +17,9 @@ enum { MODE_AUDIO_TRACKS = 0x01, MODE_STOP_AT_END = 0x02, MODE_XA_SOUND = 0x40, 
 
 enum { MUSIC_TRACK = 2 };
 
+enum { FRAMES_PER_SECOND = 75, FRAMES_PER_MINUTE = 60 * FRAMES_PER_SECOND };
+enum { FRAMES_BEFORE_SECTOR_0 = 150 };
+
 typedef struct Command {
     uint8_t code;
     uint8_t parameter_count;
@@ -116,10 +119,10 @@ void start_stream(uint32_t sector, void (*receive)(void)) {
                                {SET_MODE, 1, {MODE_XA_SOUND | MODE_FAST}},
                                {READ_STREAM, 0, {0}},
                                {0}};
-    const uint32_t frames = sector + 150;  // from the start of the disc; 75 per second
-    stream[0].parameters[0] = to_bcd(frames / 4500);
-    stream[0].parameters[1] = to_bcd(frames / 75 % 60);
-    stream[0].parameters[2] = to_bcd(frames % 75);
+    const uint32_t frames = sector + FRAMES_BEFORE_SECTOR_0;
+    stream[0].parameters[0] = to_bcd(frames / FRAMES_PER_MINUTE);
+    stream[0].parameters[1] = to_bcd(frames / FRAMES_PER_SECOND % 60);
+    stream[0].parameters[2] = to_bcd(frames % FRAMES_PER_SECOND);
     drive.receive = receive;
     run(stream);
 }

@@ -195,7 +195,7 @@ void code_watches_bios_called(const CPUState* cpu, uint32_t vector) {
         return;
     }
     const uint32_t* r = cpu->gpr;
-    const uint32_t number = r[GPR_T0 + 1] & 0xFF;
+    const uint32_t number = r[GPR_T1] & 0xFF;
     s.bios_call_counts[(vector - 0xA0) >> 4][number]++;
     s.bios_calls.add({.table = vector,
                       .number = number,

@@ -6,6 +6,7 @@ import zlib
 from . import bios_unit, game_unit, overlay_unit
 from .bios_image import BiosImage
 from .c_files import OutputFolder, write_if_changed
+from .code_space import PHYSICAL
 from .disc import DiscError
 from .discovery import Discovery
 from .executable import HEADER_SIZE, Executable
@@ -108,7 +109,7 @@ class GameTranslation:
         for overlay, data in self.overlays:
             if data is None:
                 continue
-            base = f"{overlay.load_address & 0x1FFFFFFF:08X}"
+            base = f"{overlay.load_address & PHYSICAL:08X}"
             image_id = f"{zlib.crc32(data):08X}"
             digest = hashlib.sha256(data).hexdigest()[:8].upper()
             found = discover_overlay(data, overlay, self.config, called)

@@ -91,7 +91,8 @@ void take_sample(int, siginfo_t*, void* context) {
     }
 }
 
-void sample(bool on) {
+// Starts or stops taking samples.
+void set_sampling(bool on) {
     struct sigaction action = {};
     action.sa_sigaction = take_sample;
     action.sa_flags = SA_SIGINFO | SA_RESTART;
@@ -178,7 +179,8 @@ void report() {
 void skip_to_the_race() {
     SavestateStatus status;
     savestate_get_status(&status);
-    if (status.last_ok && status.last_operation == 1 && frame < FIRST_FRAME - SETTLED) {
+    const bool loaded = status.last_ok && status.last_operation == 1;
+    if (loaded && frame < FIRST_FRAME - SETTLED) {
         frame = FIRST_FRAME - SETTLED;
     }
 }
@@ -202,10 +204,10 @@ void at_frame() {
         if (const char* scale = std::getenv("SPEED_SCALE")) {
             gr_set_scale(std::atoi(scale));
         }
-        sample(std::getenv("SPEED_SAMPLES") != nullptr);
+        set_sampling(std::getenv("SPEED_SAMPLES") != nullptr);
         begin = now();
     } else if (frame == FIRST_FRAME + frames_to_measure) {
-        sample(false);
+        set_sampling(false);
         report();
     }
 }

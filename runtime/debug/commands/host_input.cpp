@@ -176,11 +176,12 @@ void handle_host_pause(const char* request, Reply& reply) {
 }
 
 void handle_debug_key(const char* request, Reply& reply) {
+    constexpr int LETTER_B = 110, LETTER_D = 112;
     const int key = json_get_int(request, "key", -1);
-    const bool digit = key >= 0 && key <= 9, letter = key >= 110 && key <= 112;
+    const bool digit = key >= 0 && key <= 9, letter = key >= LETTER_B && key <= LETTER_D;
+    const int character = digit ? '0' + key : 'b' + key - LETTER_B;
     char state[256] = "";
-    reply.set_ok((digit || letter) &&
-                 psx_debug_toggle_key(char(digit ? '0' + key : key - 12), state, sizeof state));
+    reply.set_ok((digit || letter) && psx_debug_toggle_key(char(character), state, sizeof state));
     reply.add({{"state", state}});
 }
 
