@@ -38,6 +38,7 @@ bool is_bound(int code) {
     return false;
 }
 
+// Passes the current conditions to the policy. Returns the time, in nanoseconds.
 uint64_t update() {
     const uint64_t now = SDL_GetTicksNS();
     const SDL_WindowFlags flags = s_window ? SDL_GetWindowFlags(s_window) : 0;

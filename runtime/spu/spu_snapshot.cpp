@@ -166,6 +166,7 @@ void spu_snapshot_part_digests(uint32_t digests[3]) {
     }
 }
 
+// Section 21 consists of the number of frames and the frames themselves.
 uint32_t spu_cd_snapshot_bytes() {
     return 4 + 4 * g_spu_cd.count();
 }

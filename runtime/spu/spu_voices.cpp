@@ -150,6 +150,15 @@ uint16_t stepped(int32_t level, const EnvelopeRate& rate) {
     return uint16_t(std::clamp(level + rate.step, 0, MAX_LEVEL));
 }
 
+// The two words that describe an envelope:
+//
+//     Bits of the first word         Bits of the second word
+//     0 to 3    sustain level        0 to 4    release rate
+//     4 to 7    decay rate           5         exponential release
+//     8 to 14   attack rate          6 to 12   sustain rate
+//     15        exponential attack   14        falling sustain
+//                                    15        exponential sustain
+
 int32_t sustain_level(const uint16_t* adsr) {
     return ((adsr[0] & 15) + 1) * 0x800;
 }

@@ -72,7 +72,7 @@ class DynresLevels {
 
     double share_at(int level) const;
     double predict(double load, int from, int to) const;
-    void explain(const char* reason, double now);
+    void explain(const char* reason, double now);  // records the latest decision, for reports
 
     // A step whose effect is being measured.
     struct Flight {

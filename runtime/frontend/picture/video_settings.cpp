@@ -89,6 +89,8 @@ bool change_resolution(int code, int supersample_milli) {
     return true;
 }
 
+// Returns false, and logs why, if the change can't be saved. If the session has no settings file,
+// nothing needs to be saved.
 bool change_settings_file(const std::function<void(SettingsLayer& user)>& change) {
     const std::string& path = g_session_facts.settings_path;
     std::string why;
