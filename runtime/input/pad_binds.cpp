@@ -68,15 +68,15 @@ void bui_pad_binds_remember(const PadLayout* layout, const char* path, const cha
     PadProfiles& profiles = profiles_of(layout, path);
     profiles.remember(text_of(guid), text_of(name));
     if (const PadProfile* own = profiles.find(text_of(guid)); own && deadzone >= 0) {
-        profiles.keep(text_of(guid), "", own->named_by_player, deadzone);
+        profiles.set_details(text_of(guid), "", own->named_by_player, deadzone);
     }
 }
 
 void bui_pad_binds_save_profile(const PadLayout* layout, const char* path, const char* guid,
                                 const char* name, int named_by_player, int deadzone) {
     profiles_of(layout, path)
-        .keep(text_of(guid), text_of(name), named_by_player != 0,
-              deadzone < 0 ? layout->deadzone : deadzone);
+        .set_details(text_of(guid), text_of(name), named_by_player != 0,
+                     deadzone < 0 ? layout->deadzone : deadzone);
 }
 
 void bui_pad_binds_rename(const PadLayout* layout, const char* path, const char* guid,
