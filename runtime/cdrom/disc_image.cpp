@@ -235,6 +235,7 @@ std::string ISOReader::State::add_file(const std::filesystem::path& path, const 
             continue;
         }
         add_until(std::min<uint64_t>(track->data_start(), sectors));
+        // The first track of a file may have its gap at the end of the previous file.
         const uint64_t gap_before =
             track->gap_in_file_before && sectors_before > track->index00 && at == 0
                 ? sectors_before - track->index00

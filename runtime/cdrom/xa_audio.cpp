@@ -13,6 +13,8 @@ constexpr int UNIT_SAMPLES = 28;
 // are shifted down.
 void decode_unit(const uint8_t* group, int unit, int32_t history[2], int16_t* out) {
     static constexpr int PREDICTION[4][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}};
+    // A group begins with the parameters of units 0 to 3, twice, and those of units 4 to 7, twice.
+    // So all eight are in order from the fifth byte on.
     const uint8_t parameters = group[4 + unit];
     const auto& [k0, k1] = PREDICTION[parameters >> 4 & 3];
     const int scale = 1 << std::max(12 - (parameters & 15), 0);

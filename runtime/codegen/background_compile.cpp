@@ -184,6 +184,7 @@ void autocompile_note_failure() {
     }
 }
 
+// Runs the compiler and collects its output. Runs on a separate thread.
 int watch(Run& run, const ChildProcess& child) {
     work_in_background();
     std::string error;

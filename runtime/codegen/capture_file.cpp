@@ -230,6 +230,7 @@ bool append_line(const fs::path& path, std::string line) {
     return written;
 }
 
+// Adds a capture to the history's log, unless it equals the previous one.
 void log_capture(const std::string& text, uint64_t hash, const char* reason) {
     auto& history = s.history;
     if (!history.enabled || hash == history.last_hash) {

@@ -178,6 +178,7 @@ uint64_t overlay_loader_segment_alias_interp() {
 
 namespace {
 
+// What RAM has now in the ranges of a function's code. The CRC is 0 if they aren't all in RAM.
 struct LiveCode {
     uint32_t crc;
     int matches;

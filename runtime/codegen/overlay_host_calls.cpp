@@ -50,6 +50,7 @@ struct {
     } checks = {};
 } s;
 
+// Returns true if calls that run as a unit (g_call_unit_depth) make no interrupt checks.
 bool defers_in_units() {
     static const bool on = [] {
         const char* const text = environment_text("PSX_OVERLAY_UNIT_IRQ_DEFER");
@@ -60,6 +61,8 @@ bool defers_in_units() {
 
 constexpr uint32_t CDROM = 1u << IRQ_CDROM;
 
+// Returns true if the last check was less than `cycle_budget` cycles ago. Otherwise, counts this
+// one as the last.
 bool is_within_budget() {
     const uint32_t budget = g_overlay_interrupts.cycle_budget;
     if (budget == 0) {

@@ -56,6 +56,7 @@ void remember_pair(int tier, const OverlayManifest& manifest) {
 
 // ---- Registration ----
 
+// Adds a candidate to the list of those with the same entry, before others of its tier.
 void link_to_entry(int32_t index, OverlayCandidate& candidate) {
     uint32_t slot = overlay_entry_hash(candidate.entry);
     while (g_overlays.entries[slot].entry != 0 &&

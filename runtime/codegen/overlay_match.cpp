@@ -86,6 +86,7 @@ StaticMatchEntry* find_entry(std::span<const PsxCodeRange> code, uint32_t crc) {
     return free;
 }
 
+// Compares the code with RAM, and stores the result in the entry.
 void compute(StaticMatchEntry* entry, std::span<const PsxCodeRange> code, uint32_t expected_crc,
              uint32_t page_writes) {
     uint32_t crc = 0xFFFFFFFFu, low = UINT32_MAX, high = 0;

@@ -314,6 +314,7 @@ void compare(OverlayCandidate& candidate, uint32_t resume, const CPUState& inter
            interpreted);
 }
 
+// Ends a comparison that is left with longjmp.
 void shadow_escape_cleanup() {
     if (!g_overlay_shadow.active) {
         return;

@@ -27,6 +27,7 @@ bool is_usable(const PsxCodeRange& range) {
            range.length <= g_psx_ram_size - (range.address & g_psx_ram_mask);
 }
 
+// Calls `work` for each range that is in RAM. Returns true if that is all of them.
 template <typename Work>
 bool for_ranges(const OverlayCode& code, Work work) {
     bool all_usable = code.range_count != 0;

@@ -159,6 +159,7 @@ std::vector<uint8_t> encode_png(const uint8_t* pixels, uint32_t width, uint32_t 
     std::vector<uint8_t> header;
     put_be32(header, width);
     put_be32(header, height);
+    // The last three are the kinds of compression, filters and interlacing.
     header.insert(header.end(), {BITS, channels == 4 ? RGBA : RGB, 0, 0, 0});
 
     std::vector<uint8_t> png = {0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n'};
