@@ -100,8 +100,8 @@ std::optional<uint32_t> read_region_floor(TomlTable table) {
         config_check(value >= 0 && value <= int64_t(UINT32_MAX), "{}{}", RANGE, value);
         floor = uint32_t(value);
     }
-    const uint32_t physical = floor & 0x1FFF0000;
-    config_check(physical >= 0x10000 && physical <= 0x7F0000, "{}0x{:08X}", RANGE, floor);
+    const uint32_t physical = psx_physical(floor);
+    config_check(physical >= 0x10000 && physical <= 0x7FFFFF, "{}0x{:08X}", RANGE, floor);
     return floor;
 }
 

@@ -147,8 +147,8 @@ void report_effects(const PgxpSession& precision) {
     } else if (video.bloom > 0 && !precision.geometry_correction &&
                !precision.perspective_texturing) {
         std::puts(
-            "tessarune: bloom finds only lights: for the whole scene it needs the mod \"Precise "
-            "Geometry\"");
+            "tessarune: bloom only makes lights glow; for the whole scene, it needs the mod "
+            "\"Precise Geometry\"");
     }
 }
 

@@ -265,7 +265,8 @@ std::string ISOReader::State::open_chd(const std::filesystem::path& path) {
     }
     hunk.resize(chd->hunk_bytes());
     uint64_t frame = 0;
-    for (uint32_t i = 0; i < 99; ++i) {
+    constexpr uint32_t MAX_TRACKS = 99;
+    for (uint32_t i = 0; i < MAX_TRACKS; ++i) {
         const std::string *text = chd->metadata("CHT2", i), *old = chd->metadata("CHTR", i);
         if (!text && !old) {
             break;

@@ -61,7 +61,7 @@ void link_to_entry(int32_t index, OverlayCandidate& candidate) {
     uint32_t slot = overlay_entry_hash(candidate.entry);
     while (g_overlays.entries[slot].entry != 0 &&
            g_overlays.entries[slot].entry != candidate.entry) {
-        slot = (slot + 1) & 0xFFFF;
+        slot = (slot + 1) % OVERLAY_ENTRY_SLOTS;
     }
     if (g_overlays.entries[slot].entry == 0) {
         g_overlays.entries[slot] = {candidate.entry, -1};

@@ -281,7 +281,7 @@ int32_t overlay_find_by_range(uint32_t segment, uint32_t physical) {
 }
 
 int32_t overlay_first_candidate(uint32_t physical) {
-    for (uint32_t slot = overlay_entry_hash(physical);; slot = (slot + 1) & 0xFFFF) {
+    for (uint32_t slot = overlay_entry_hash(physical);; slot = (slot + 1) % OVERLAY_ENTRY_SLOTS) {
         if (g_overlays.entries[slot].entry == physical) {
             return physical ? g_overlays.entries[slot].first : -1;
         }
