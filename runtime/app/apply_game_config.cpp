@@ -30,6 +30,7 @@ namespace {
 using TessaruneV4::GameConfig;
 using TessaruneV4::RuntimeConfig;
 
+// Sets what the game, and matches with other players, require of the disc.
 void apply_disc_rules(const GameConfig& config, const std::vector<std::string>& discs) {
     TessaruneV4::required_disc() = {config.game.required_disc_sha256,
                                     config.game.required_disc_fps};

@@ -98,6 +98,8 @@ void ask_for_bios(const std::string& game) {
         fmt::format("{} — Step 1 of 2: select PlayStation BIOS ({})", game, images), "--bios");
 }
 
+// Returns the image that ships with the program, after activating its backend. If that is
+// impossible, shows a notice and returns an empty path.
 fs::path built_in_bios(const char* program) {
     const PsxBiosBackend* backend = psx_bios_bundled();
     const fs::path image = resolve_bios_path(BUILT_IN_IMAGE, program);

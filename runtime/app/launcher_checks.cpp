@@ -32,6 +32,7 @@ std::string module_folder() {
     return exe_dir_from_argv(g_launcher_checks.program.c_str()).string();
 }
 
+// Answers whether the game can run with the built-in BIOS.
 void check_without_image(BrannicLauncherCBiosVerify& out) {
     const bool allowed = g_launcher_checks.built_in_bios_allowed;
     if (allowed && psx_bios_bundled()) {
@@ -48,6 +49,7 @@ void check_without_image(BrannicLauncherCBiosVerify& out) {
     }
 }
 
+// Answers whether the game can run with this image, now or after something has been built for it.
 void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
     const std::string folder = module_folder();
     const bool modules = psx_bios_module_supported(folder.c_str());

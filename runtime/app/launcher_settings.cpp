@@ -40,6 +40,7 @@ int aspect_choice(const AspectRatio& aspect) {
                                                     : 0;
 }
 
+// Copies a player's changed choices of device, pad mode and dead zone.
 void take_player(const BrannicLauncherCSettings& chosen, const BrannicLauncherCSettings& shown,
                  size_t player, SettingsLayer& settings) {
     auto own = player_settings(settings, player);

@@ -33,6 +33,8 @@ std::string utf8_from_windows(std::string_view text) {
     return converted;
 }
 
+// Returns the text in UTF-8. Sheets don't state their encoding, so other text is taken to be from
+// Windows.
 std::string as_utf8(const std::string& text) {
     for (size_t at = 0; at < text.size();) {
         const Utf8Character character = utf8_decode(text, at);

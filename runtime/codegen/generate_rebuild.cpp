@@ -144,6 +144,8 @@ class ToolOutput {
     std::string line_, last_, last_error_;
 };
 
+// Runs the recompiler. Returns false if it fails, after reporting the reason; `label` is the name
+// of the step for that message.
 bool run_cli(const Job& job, std::vector<std::string> arguments, const char* label) {
     ToolOutput output(job);
     std::string start_error;

@@ -36,6 +36,7 @@ bool is_same(const OverlayManifestRecord& a, const OverlayManifestRecord& b) {
     return same;
 }
 
+// Returns true if a copy of the library is loaded already.
 bool is_known_pair(int tier, const OverlayManifest& manifest) {
     return manifest.has_pair_id && manifest.provenance != -1 &&
            std::ranges::any_of(g_overlays.loaded_pairs, [&](const OverlayLoadedPair& pair) {

@@ -66,6 +66,7 @@ bool add_folder(const std::string& folder, OverlayTier tier) {
     return forget;
 }
 
+// Adds the libraries of a tier. Returns the same as add_folder().
 bool scan_tier_cache_dirs(OverlayTier tier) {
     const std::string folder = overlay_cache_folder(g_overlays.cache_root, g_overlays.game_key,
                                                     tier, g_overlays.game_code);

@@ -201,6 +201,7 @@ bool is(const void* value, bool (toml::value::*kind)() const noexcept) {
     return value && (as_value(value)->*kind)();
 }
 
+// Replaces the values that both tables have, also within inner tables, and adds the others.
 void change_table(toml::value& table, const toml::value& changes) {
     for (const auto& [key, value] : changes.as_table()) {
         if (value.is_table() && table.contains(key) && table.at(key).is_table()) {
