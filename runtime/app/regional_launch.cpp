@@ -27,7 +27,7 @@ struct Profile {
 
 struct {
     fs::path root;
-    fs::path self;
+    fs::path self;  // this program's executable
     std::vector<Profile> profiles;
     bool disc_selection_locked = false;
     fs::path selected_disc;
@@ -55,6 +55,7 @@ fs::path inside_package(const std::string& relative) {
     return path;
 }
 
+// Reads the catalogue, if the package has one. Throws if it is invalid or lacks this program.
 void load(const char* program) {
     constexpr int LEVELS = 4;  // the executable's folder and three above it
     static constexpr char CATALOGUE[] = "regional-launch.toml";

@@ -56,6 +56,7 @@ class Parser {
         std::ranges::sort(entries);
         broken_ |= std::ranges::adjacent_find(entries) != entries.end();
         broken_ |= wants_checksum_ && !result_.library_crc;
+        // A truncated file ends with an invalid record. Other invalid ones are just not used.
         if (broken_ || entries.empty() || !man_structurally_valid(result_.records.back())) {
             return {};
         }
