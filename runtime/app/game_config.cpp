@@ -99,7 +99,7 @@ void read_game(TomlTable table, GameConfig& config) {
 
 // ---- [netplay] ----
 
-void read_viewport_width_sites(const GameConfig::Addresses& sites, const std::string& renderer) {
+void check_viewport_width_sites(const GameConfig::Addresses& sites, const std::string& renderer) {
     if (sites.empty()) {
         return;
     }
@@ -153,7 +153,7 @@ void read_netplay(TomlTable table, GameConfig& config) {
         config_check(!viewport.empty(),
                      "[netplay] local_viewport_renderer requires local_viewport");
     }
-    read_viewport_width_sites(netplay.local_viewport_width_sites, netplay.local_viewport_renderer);
+    check_viewport_width_sites(netplay.local_viewport_width_sites, netplay.local_viewport_renderer);
 
     config_check(table.has("local_viewport_state_addr") == table.has("local_viewport_state_values"),
                  "[netplay] local_viewport_state_addr and local_viewport_state_values must be set "
