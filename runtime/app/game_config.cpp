@@ -362,7 +362,7 @@ GameConfig load_game_config(const std::filesystem::path& path) {
         read_document(file.root(), config);
     } catch (const std::exception& error) {
         if (std::string_view(error.what()).find(".toml") != std::string_view::npos) {
-            throw;  // it says where the mistake is
+            throw;  // the message already has a location
         }
         config_error("{}: {}", file.last_location(), error.what());
     }

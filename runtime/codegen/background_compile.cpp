@@ -258,7 +258,7 @@ void autocompile_poll_main() {
 // Returns the first word without its quotes, as the shell would read it.
 std::string first_word(std::string_view command) {
     std::string word;
-    char quote = '\0';  // the open one
+    char quote = '\0';  // the quotation mark that is open; 0: none
     for (size_t i = 0; i < command.size(); i++) {
         const char c = command[i];
         if (quote ? c == quote : c == '\'' || c == '"') {
