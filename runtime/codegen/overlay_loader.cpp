@@ -356,7 +356,7 @@ void overlay_loader_init(const char* cache_root, const char* game_key, uint32_t 
     g_overlays.cache_root = cache_root;
     g_overlays.game_key = game_key;
     g_overlays.game_code = game_code;
-    ds_init(cache_root, game_key);
+    ds_init(cache_root, game_key);  // core/code/data_shards.h
     index_cache();
     read_switches();
     g_overlays.ready = true;
