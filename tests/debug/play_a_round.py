@@ -1,7 +1,7 @@
-#!/usr/bin/env python3 """Plays the demo game with its pad, from the title to a finished round.
-Afterwards, the score must be on the memory card, and in its file once the program has ended. If a
-loaded save state is older than the card's data, the card must look newly inserted, so that the game
-reads it again.
+#!/usr/bin/env python3
+"""Plays the demo game with its pad, from the title to a finished round. Afterwards, the score must be
+on the memory card, and in its file once the program has ended. If a loaded save state is older than
+the card's data, the card must look newly inserted, so that the game reads it again.
 
 usage: play_a_round.py PROGRAM GAME.toml DISC.cue
 """
