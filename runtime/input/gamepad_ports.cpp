@@ -22,7 +22,7 @@ PlayerInput g_players[2];
 namespace {
 
 std::string guid_text(SDL_GUID guid) {
-    char text[33];
+    char text[33];  // 32 digits and the terminator
     SDL_GUIDToString(guid, text, sizeof text);
     return text;
 }

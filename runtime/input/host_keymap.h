@@ -16,7 +16,7 @@ enum {
     HOTKEY_SAVESTATE_MENU,
     HOTKEY_SCANLINES,
     HOTKEY_TURBO_TOGGLE,
-    HOTKEY_CAPTURE_MARK,
+    HOTKEY_CAPTURE_MARK,  // only shows that this function needs another build
     HOTKEY_OPEN_LAUNCHER
 };
 

@@ -78,6 +78,7 @@ Press press_of(const SDL_Event& event) {
 bool control_event(const SDL_Event& event, const Press& press, uint64_t now) {
     for (int number = int(MouseControl::LEFT); number <= int(MouseControl::LEFT_ALT); ++number) {
         const MouseControl control = MouseControl(number);
+        // A mouse button may be released outside the window.
         const bool counts = press.in_window || (!press.down && press.code >= MOUSE_KEY_FIRST);
         if (counts && key_code(control) == press.code) {
             return s_policy.control(control, press.down, press.repeat, event.common.timestamp, now);

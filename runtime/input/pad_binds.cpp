@@ -52,8 +52,8 @@ void bui_pad_binds_set(const PadLayout* layout, const char* path, const char* gu
         return;
     }
     const auto source_kind = kind == PAD_BIND_BUTTON ? GamepadSource::BUTTON
-                             : sign < 0              ? GamepadSource::AXIS_DOWN
-                                                     : GamepadSource::AXIS_UP;
+                             : sign < 0              ? GamepadSource::AXIS_NEGATIVE
+                                                     : GamepadSource::AXIS_POSITIVE;
     const bool bound = kind == PAD_BIND_BUTTON || kind == PAD_BIND_AXIS;
     profiles_of(layout, path)
         .bind(text_of(guid), size_t(row), bound ? source_name({source_kind, value}) : "");

@@ -99,6 +99,8 @@ Reply poll(Pad& pad, uint8_t id) {
         return answer(left_x, pad.negcon[0], pad.negcon[1], pad.negcon[2]);
     }
     if (pad.type == PAD_JOGCON) {
+        // The answer is the dial's position (16 bits), then a byte with the motor's command and the
+        // direction in which the dial was turned: 1 is clockwise, 2 anticlockwise.
         const int8_t last = pad.jogcon_position, position = int8_t(left_x - STICK_CENTRE);
         const int turn = position > last ? 1 : position < last ? 2 : 0;
         pad.jogcon_position = position;
@@ -112,8 +114,9 @@ Reply poll(Pad& pad, uint8_t id) {
     return all;
 }
 
-// The pad describes its two motors, motor combinations and modes. The command's first parameter
-// selects one of the two. The last four bytes of the answer are its description.
+// The pad describes its motors, motor combinations and modes, of which there are at most two each.
+// The command's first parameter selects one of them. The last four bytes of the answer are its
+// description.
 using Detail = std::array<uint8_t, 4>;
 struct Description {
     Command command;

@@ -37,7 +37,7 @@ constexpr uint8_t CENTRE = STICK_CENTRE;
 constexpr PsxNetPad NEUTRAL_PAD = {
     RELEASED, {CENTRE, CENTRE, CENTRE, CENTRE}, PSX_NET_PAD_DIGITAL, 0};
 
-// The pedals and buttons of a NeGcon rest at 0; only its twist has a centre.
+// The pressure-sensitive buttons of a NeGcon rest at 0; only its twist has a centre.
 void centre(PsxNetPad& pad) {
     const bool negcon = pad.type == PSX_NET_PAD_NEGCON;
     pad.sticks[0] = CENTRE;

@@ -53,7 +53,7 @@ TEST_F(LauncherBindsTest, AnEditChangesOneLineOfEachFile) {
     EXPECT_EQ(player(1).pad_buttons[START], "(unbound)");
     EXPECT_EQ(player(1).second_keys[CROSS], "Mouse1");
 
-    const GamepadSource trigger = {GamepadSource::AXIS_UP, SDL_GAMEPAD_AXIS_LEFT_TRIGGER};
+    const GamepadSource trigger = {GamepadSource::AXIS_POSITIVE, SDL_GAMEPAD_AXIS_LEFT_TRIGGER};
     launcher_binds_set_pad_button(controls, 1, START, &trigger);
     std::string written = content(folder / "input.ini");
     EXPECT_THAT(written, HasSubstr("start = lefttrigger+\n"));
