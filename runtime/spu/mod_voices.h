@@ -18,5 +18,5 @@ int spu_bind_next_voice_bank(uint32_t voice, uint32_t bank);
 // 2 adds reverb.
 int spu_private_voice_play(uint32_t voice, uint32_t bank, const void* registers, uint32_t flags);
 void spu_private_voice_stop(uint32_t voice_mask);
-int spu_private_voice_volume(uint32_t voice, int16_t left, int16_t right);
-uint32_t spu_private_voice_active(void);  // a mask
+int spu_private_voice_volume(uint32_t voice, int16_t left, int16_t right);  // register values
+uint32_t spu_private_voice_active(void);                                    // a mask
