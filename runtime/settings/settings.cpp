@@ -27,6 +27,7 @@ const SettingWords ANTIALIASING_WORDS = {{"off", 0}, {"fxaa", 1}, {"fxaa_hq", 2}
 const SettingWords FRAME_GENERATION_WORDS = {{"redraw", 0}, {"reprojection", 1}};
 const SettingWords FMV_FILTER_WORDS = {
     {"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}};
+// Code 2 is a filter that only mods can select (gpu/renderer_table.h).
 const SettingWords TEXTURE_FILTER_WORDS = {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}};
 const SettingWords SCREEN_WORDS = {{"raw", 0}, {"crt", 1}, {"composite", 2}, {"trinitron", 3}};
 const SettingWords PAD_MODE_WORDS = {{"analog", PAD_MODE_ANALOG}, {"digital", PAD_MODE_DIGITAL}};

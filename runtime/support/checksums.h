@@ -42,7 +42,7 @@ uint32_t crc32_compute(const void* data, uint64_t size);
 enum { PSX_SHA256_BYTES = 32 };
 
 struct PsxSha256 {
-    alignas(8) uint8_t state[112];
+    alignas(8) uint8_t state[112];  // OpenSSL's context
 };
 
 void psx_sha256_init(PsxSha256* context);

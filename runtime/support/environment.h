@@ -40,5 +40,5 @@ class EnvSwitch {
 
     const char* name_;
     EnvRule rule_;
-    int state_ = -1;
+    int state_ = -1;  // 0: off, 1: on, -1: not read yet
 };

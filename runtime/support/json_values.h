@@ -17,6 +17,7 @@ struct Value {
     using Writer = void (*)(std::string& out, const Value& value);
 
     Writer write;  // null: the values of MEMBERS()
+    // The contents depend on the writer: usually the value itself, or a pointer to it and its size.
     uint64_t number = 0;
     const void* data = nullptr;
     size_t size = 0;
