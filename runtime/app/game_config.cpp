@@ -48,6 +48,7 @@ void read_layout(TomlTable table, GameConfig& config) {
         game.entry_pc = header ? header->entry_pc : game.load_address;
     }
     if (!take(game.text_size, table.hex("text_size"))) {
+        // In whole pages of 4 KiB.
         game.text_size = (need_header("text_size").text_size + 0xFFF) & ~0xFFFu;
     }
     if (!take(game.stack_base, table.hex("stack_base"))) {

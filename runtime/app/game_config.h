@@ -119,7 +119,8 @@ struct GameConfig {
     } netplay;
 
     // For the recompiler (tessarune/recompiler/game_image.py). The program itself only checks
-    // these, and includes them in the hash of overlay_codegen_config_hash().
+    // these, and includes some of them in overlay_codegen_config_hash(). `bios_thunks` and `strict`
+    // no longer have any effect.
     struct {
         std::string seeds;
         std::string bios_thunks;

@@ -188,6 +188,7 @@ class GameInfo {
     std::vector<const char*> languages_;
     std::vector<std::string> disc_paths_;
     std::vector<BrannicLauncherCDisc> discs_;
+    // The launcher always reads eight entries. No hotkey has a default key.
     const char* hotkey_labels_[8] = {};
     int32_t hotkey_keys_[8] = {};
     int32_t hotkey_pads_[8] = {};

@@ -137,9 +137,9 @@ fs::path remembered_disc() {
 }
 
 struct Arguments {
-    bool probe = false;
-    bool select_only = false;
-    bool exec_probe = false;
+    bool probe = false;        // only print which edition plays the disc
+    bool select_only = false;  // also remember the disc for the next start
+    bool exec_probe = false;   // exit instead of starting the game, if this edition plays it
     const char* disc = nullptr;
 };
 

@@ -152,12 +152,11 @@ void arm_traces() {
     const bool parity = environment_switch("PSX_PARITY_TRACE").value_or(false);
     if (parity) {
         // These defaults, and that of the trigger, are variables and code of one particular game.
-        uint32_t watch[6] = {0x801FEB78, 0x8006D9AC, 0x800CD3F8,
-                             0x800CD3FC, 0x800CD404, 0x800200F4};
-        int count = 6;
+        uint32_t watch[] = {0x801FEB78, 0x8006D9AC, 0x800CD3F8, 0x800CD3FC, 0x800CD404, 0x800200F4};
+        int count = std::size(watch);
         if (const char* list = environment_text("PSX_PARITY_WATCH")) {
             count = 0;
-            for (const char* item = list; *item && count < 6;) {
+            for (const char* item = list; *item && count < std::ssize(watch);) {
                 char* end = nullptr;
                 const uint32_t address = uint32_t(std::strtoul(item, &end, 0));
                 if (end != item) {
