@@ -21,6 +21,7 @@ constexpr int32_t shortcut_chord(int32_t code) {
 }
 
 constexpr bool is_shortcut_code(int32_t code) {
+    // SDL2 only has the first 21 buttons, and chords only consist of these.
     constexpr int BUTTONS = 26, HALF_AXES = 12, BUTTONS_OF_CHORDS = 21;
     return code == 0 || (code >= SHORTCUT_BUTTONS && code < SHORTCUT_BUTTONS + BUTTONS) ||
            (code >= SHORTCUT_HALF_AXES && code < SHORTCUT_HALF_AXES + HALF_AXES) ||

@@ -587,6 +587,8 @@ void spu_begin_voices(uint32_t frames) {
 
     s.noise_voices = spu_mask(SPU_NOISE_MASK) & SPU_CONSOLE_MASK;
     s.reverb_voices = spu_mask(SPU_REVERB_MASK) & SPU_CONSOLE_MASK;
+    // If any of the console's voices needs work, all are processed. Otherwise, even their sweeps
+    // stop.
     for (uint32_t v = 0; v < SPU_CONSOLE_VOICES && !mix.due[0]; ++v) {
         mix.due[0] = needs_work(v) ? SPU_CONSOLE_MASK : 0;
     }
