@@ -71,9 +71,8 @@ void select(int slot) {
 }
 
 void close() {
-    constexpr int SHOWN_MS = 800;
     psx_savestate_menu_set_state(false, menu.slot);
-    host_osd_push("Save states closed", SHOWN_MS);
+    host_osd_push("Save states closed", OSD_CLOSED_MS);
 }
 
 bool request(bool save) {
@@ -242,8 +241,7 @@ void psx_frontend_on_savestate_notify(int operation, int slot, int ok) {
 }
 
 void psx_frontend_on_savestate_refused(int operation, int slot, const char* reason) {
-    constexpr int SHOWN_MS = 3000;
-    host_osd_push(slot == RESTART_SLOT && operation == 0 ? NEXT_START : reason, SHOWN_MS);
+    host_osd_push(slot == RESTART_SLOT && operation == 0 ? NEXT_START : reason, OSD_REFUSAL_MS);
 }
 
 void psx_frontend_on_savestate_loaded() {
