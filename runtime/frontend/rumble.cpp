@@ -62,8 +62,9 @@ void drive_motors(int number, Port& port, const Motors& motors) {
     if (!gamepad || (!changed && !motors.run())) {
         return;
     }
+    constexpr int SDL_STEP = 0xFFFF / 0xFF;  // the console's motors use 8 bits, SDL uses 16
     const uint16_t small = motors.small ? 0xFFFF : 0;
-    if (!SDL_RumbleGamepad(gamepad, uint16_t(motors.large * 257), small,
+    if (!SDL_RumbleGamepad(gamepad, uint16_t(motors.large * SDL_STEP), small,
                            motors.run() ? RUMBLE_MS : 0) &&
         !port.refusal_reported) {
         port.refusal_reported = true;

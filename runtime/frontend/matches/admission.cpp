@@ -289,7 +289,7 @@ void netplay_barrier_admit(int pad_override) {
         return;
     }
     SDL_PumpEvents();
-    SDL_FlushEvent(SDL_EVENT_QUIT);
+    SDL_FlushEvent(SDL_EVENT_QUIT);  // only requests from now on end the match
     NetplayTiming& timing = g_netplay_timing;
     const uint64_t entered = netplay_timing_wanted() ? SDL_GetPerformanceCounter() : 0;
     if (entered && timing.last_admission) {

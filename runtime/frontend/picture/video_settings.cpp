@@ -113,11 +113,10 @@ int window_width_to_save() {
     if (psx_window_has_known_size(window)) {
         return 0;
     }
-    constexpr int MIN_WIDTH = 640;  // as in clamp_window_aspect()
     const AspectRatio& aspect = g_settings.video.aspect_ratio;
     int width = 0, height = 0;
     SDL_GetWindowSize(window, &width, &height);
-    return std::max(std::min(width, height * aspect.width / aspect.height), MIN_WIDTH);
+    return std::max(std::min(width, height * aspect.width / aspect.height), MIN_WINDOW_WIDTH);
 }
 
 }  // namespace
