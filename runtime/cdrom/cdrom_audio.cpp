@@ -60,10 +60,11 @@ void report_position(uint32_t lba, int peak) {
         return;
     }
     const int64_t start = iso_cdda_track_start_lba(disc, uint32_t(drive.cdda_track));
+    const uint8_t index = lba >= start;  // 0 in the track's pregap
     const bool relative = frame / REPORT_EVERY_FRAMES % 2 == 1;
     const auto time = disc_time(relative ? std::abs(lba - start) : int64_t(lba) + LEAD_IN_FRAMES);
     respond(DATA_READY,
-            {drive.status, to_bcd(uint32_t(drive.cdda_track)), uint8_t(lba >= start), time[0],
+            {drive.status, to_bcd(uint32_t(drive.cdda_track)), index, time[0],
              uint8_t(time[1] | (relative ? 0x80 : 0)), time[2], uint8_t(peak), uint8_t(peak >> 8)});
     present_interrupt();
 }

@@ -40,7 +40,7 @@ void acknowledge() {
     respond(ACKNOWLEDGE, {drive.status});
 }
 
-// Sends the second response, without these bits of the status.
+// Clears the `ENDED` bits of the status, and sends the second response.
 template <uint8_t ENDED = 0>
 void complete() {
     drive.status &= ~ENDED;
@@ -263,12 +263,15 @@ void getloc_p(const CdromBytes&) {
     const int32_t start = in_audio ? int32_t(iso_cdda_track_start_lba(disc, track)) : 0;
     const auto relative = disc_time(lba - start);
     const auto absolute = disc_time(lba + LEAD_IN_FRAMES);
-    respond(ACKNOWLEDGE, {to_bcd(track), 0x01, relative[0], relative[1], relative[2], absolute[0],
+    constexpr uint8_t INDEX = 1;  // within the track; 0 would be its pregap
+    respond(ACKNOWLEDGE, {to_bcd(track), INDEX, relative[0], relative[1], relative[2], absolute[0],
                           absolute[1], absolute[2]});
 }
 
 void get_tn(const CdromBytes&) {
-    respond(ACKNOWLEDGE, {drive.status, 0x01, to_bcd(std::max(iso_cdda_track_count(disc), 1u))});
+    constexpr uint8_t FIRST_TRACK = 1;
+    respond(ACKNOWLEDGE,
+            {drive.status, FIRST_TRACK, to_bcd(std::max(iso_cdda_track_count(disc), 1u))});
 }
 
 void get_td(const CdromBytes& params) {

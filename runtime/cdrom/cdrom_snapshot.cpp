@@ -14,7 +14,6 @@ namespace {
 
 constexpr uint32_t RING_MAGIC = 0x32464443;    // "CDF2"
 constexpr uint32_t SETLOC_MAGIC = 0x33464443;  // "CDF3"
-constexpr uint32_t MAX_DEFERRAL = 501;         // DEFERRED_CYCLES in cdrom_ports.cpp, plus 1
 
 struct State {
     Drive drive;
@@ -130,12 +129,15 @@ bool is_valid_state(const State& state) {
                                d.cdda_lba,   d.sector_countdown, d.cdda_countdown};
     return std::all_of(std::begin(numbers), std::end(numbers),
                        [](int32_t number) { return within(number, -FAR, FAR); }) &&
-           within(d.params.count, 0, 16) && within(d.queued_params.count, 0, 16) &&
-           within(d.response.count, 0, 16) && within(d.response_pos, 0, 16) &&
-           within(d.last.length, 0, WHOLE_SECTOR) && within(state.speed.instant_rate, 1, 4096) &&
+           within(d.params.count, 0, CdromBytes::CAPACITY) &&
+           within(d.queued_params.count, 0, CdromBytes::CAPACITY) &&
+           within(d.response.count, 0, CdromBytes::CAPACITY) &&
+           within(d.response_pos, 0, CdromBytes::CAPACITY) &&
+           within(d.last.length, 0, WHOLE_SECTOR) &&
+           within(state.speed.instant_rate, 1, MAX_SECTORS_PER_FRAME) &&
            state.ring_magic == RING_MAGIC && state.setloc_magic == SETLOC_MAGIC &&
            std::max({d.ring_read_slot, d.ring_write_slot, d.dataready_slot}) < d.ring.size() &&
-           state.deferral <= MAX_DEFERRAL && state.setloc_pending <= 1 &&
+           state.deferral <= DEFERRED_CYCLES + 1 && state.setloc_pending <= 1 &&
            std::all_of(d.ring.begin(), d.ring.end(), [](const Sector& slot) {
                return slot.length <= WHOLE_SECTOR && within(slot.taken, 0, slot.length);
            });

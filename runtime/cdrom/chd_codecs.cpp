@@ -17,8 +17,8 @@
 
 namespace {
 
-constexpr size_t SECTOR = 2352;
-constexpr size_t SUBCODE = CHD_FRAME_BYTES - SECTOR;
+constexpr size_t SECTOR = PS1::RAW_SECTOR_BYTES;
+constexpr size_t SUBCODE = CHD_SUBCODE_BYTES;
 
 using Bytes = std::span<const uint8_t>;
 

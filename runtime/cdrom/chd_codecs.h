@@ -7,7 +7,10 @@
 #include <memory>
 #include <span>
 
-constexpr size_t CHD_FRAME_BYTES = 2352 + 96;
+#include "cdrom/disc_image.h"
+
+constexpr size_t CHD_SUBCODE_BYTES = 96;
+constexpr size_t CHD_FRAME_BYTES = PS1::RAW_SECTOR_BYTES + CHD_SUBCODE_BYTES;
 
 class ChdCodec {
   public:

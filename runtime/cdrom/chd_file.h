@@ -34,7 +34,7 @@ class ChdFile {
         enum Kind : uint8_t { CODEC0, CODEC1, CODEC2, CODEC3, STORED, ZEROS };
         uint64_t offset = 0;
         uint32_t size = 0;
-        uint16_t crc = 0;
+        uint16_t crc = 0;  // of the decompressed hunk
         bool has_crc = false;
         Kind kind = ZEROS;
     };

@@ -137,9 +137,9 @@ bool iso_read_cdda_sector(PsxDisc* disc, uint32_t lba, uint8_t* out, int capacit
     }
     uint32_t image_lba = 0;
     switch (mod_runtime_read_cdda_sector(lba, out, capacity, &image_lba)) {
-        case 1:
+        case 1:  // the mods have supplied it
             return true;
-        case 2:
+        case 2:  // it is in the image, at another position
             return disc->ReadRawSector(image_lba, out);
         default:
             return false;

@@ -23,7 +23,7 @@ struct DiscIdentity {
     bool expected_id_given = false;
     bool id_matches = false;
     bool crc_computed = false;
-    uint32_t crc32 = 0;
+    uint32_t crc32 = 0;  // of the file with the data track, or of a CHD's raw sectors
     bool crc_expected = false;
     bool crc_matches = false;
     bool is_chd = false;

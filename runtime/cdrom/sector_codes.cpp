@@ -85,6 +85,7 @@ void restore_sync_and_parity(uint8_t* sector) {
     if (sector[RAW_MODE] == 2) {
         std::swap_ranges(header.begin(), header.end(), sector + RAW_HEADER);
     }
+    // P covers 86 columns of 24 bytes, and Q 52 diagonals of 43 bytes.
     compute_parity(sector + RAW_HEADER, 86, 24, 2, 86, sector + PARITY_P);
     compute_parity(sector + RAW_HEADER, 52, 43, 86, 88, sector + PARITY_Q);
     if (header[3] == 2) {
