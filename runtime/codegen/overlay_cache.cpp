@@ -23,7 +23,7 @@ bool parse_hex8(std::string_view text, uint32_t* word) {
     return text.size() >= 8 && parse_number(text.substr(0, 8), word, 16);
 }
 
-std::string holding_folder(const std::string& path) {
+std::string parent_folder_name(const std::string& path) {
     return ascii_lower(fs::path(path).parent_path().filename().string());
 }
 
@@ -99,7 +99,7 @@ std::string psx_overlay_posix_find_other_cache_tag(const std::string& folder,
 }
 
 uint32_t cache_seg_from_path(const std::string& path) {
-    const std::string folder = holding_folder(path);
+    const std::string folder = parent_folder_name(path);
     return folder == "seg-kuseg" ? 0 : folder == "seg-kseg1" ? PSX_KSEG1 : PSX_KSEG0;
 }
 
