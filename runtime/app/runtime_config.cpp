@@ -101,7 +101,8 @@ std::optional<uint32_t> read_region_floor(TomlTable table) {
         floor = uint32_t(value);
     }
     const uint32_t physical = psx_physical(floor);
-    config_check(physical >= 0x10000 && physical <= 0x7FFFFF, "{}0x{:08X}", RANGE, floor);
+    config_check(physical >= PSX_KERNEL_RAM_END && physical < PSX_RAM_CAPACITY, "{}0x{:08X}", RANGE,
+                 floor);
     return floor;
 }
 
