@@ -18,7 +18,7 @@ void host_osd_push(const char* text, int milliseconds);
 enum {
     OSD_CLOSED_MS = 800,            // a menu was closed
     OSD_SPEED_MS = 900,             // the speed of a fast-forward
-    OSD_BRIEF_MS = 1200,            // says what the screen shows as well
+    OSD_BRIEF_MS = 1200,            // repeats what the screen already shows
     OSD_ANSWER_MS = 1500,           // the effect of a hotkey
     OSD_HINT_MS = 1800,             // why a hotkey has no effect
     OSD_DEFAULT_MS = 2000,          // everything else

@@ -180,6 +180,8 @@ std::string_view bounded(const char (&text)[Size]) {
     return {text, strnlen(text, Size)};
 }
 
+// Returns the number of seats in the match. If the local player's seat would not be among them,
+// returns the largest possible number.
 int seats(const NetplayMatch& match, int players) {
     const int wanted = match.wanted_seats > 1 ? match.wanted_seats
                        : match.seat_count > 1 ? match.seat_count

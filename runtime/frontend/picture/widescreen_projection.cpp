@@ -122,6 +122,7 @@ namespace {
 using Aspect = TessaruneV4::AspectRatio;
 
 Aspect aspect_of_window(int width, int height) {
+    // A 4:3 window can be a pixel too wide, because its height was rounded down.
     if (3 * (width - 1) <= 4 * height) {
         return {4, 3};  // with bars above and below
     }
