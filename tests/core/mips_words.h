@@ -15,6 +15,7 @@ constexpr uint32_t jump(uint32_t opcode, uint32_t target) {
 }
 
 constexpr uint32_t NOP = 0;
+constexpr uint32_t RFE = 0x42000010;
 constexpr uint32_t j(uint32_t target) {
     return jump(2, target);
 }

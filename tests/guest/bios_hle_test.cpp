@@ -98,10 +98,13 @@ TEST_F(BiosHle, EventsUseTheKernelsTable) {
     EXPECT_EQ(call(OPEN, 1), static_cast<int>(called));
 
     EXPECT_EQ(call(WAIT, marked), -1);  // left to the guest
-    for (const auto& [size, mine] :
-         {std::pair{27, false}, {28, true}, {0x1C01B, true}, {0x1C01C, false}}) {
+    // The table must have 1 to 4096 records; otherwise, the guest handles the call.
+    for (const auto& [size, handled] : {std::pair{RECORD - 1, false},
+                                        {RECORD, true},
+                                        {4097 * RECORD - 1, true},
+                                        {4097 * RECORD, false}}) {
         FlatMemory::write<uint32_t>(EVENTS_BYTES, size);
-        EXPECT_EQ(call(TEST_EVENT, marked) != -1, mine) << size;
+        EXPECT_EQ(call(TEST_EVENT, marked) != -1, handled) << size;
     }
 }
 
@@ -139,7 +142,8 @@ TEST(BiosHlePlan, EnablesOnlyWhatTheImageSupports) {
         BiosHleRequest request;
         BiosHlePlan plan;
     } cases[] = {
-        //{calls, keep, fast, event, shell, entry}, {calls, skip, no calls, no skip}
+        // The request: kernel_calls, keep_intro, fast_boot, has_event_anchor, has_shell_anchor and
+        // game_entry_known. The plan: kernel_calls, boot_skip, and which of them is unavailable.
         {{0, 0, 0, 1, 1, 1}, {0, 0, 0, 0}}, {{0, 0, 1, 0, 1, 1}, {0, 1, 0, 0}},
         {{1, 0, 0, 0, 1, 1}, {0, 1, 1, 0}}, {{1, 1, 0, 0, 1, 1}, {0, 0, 1, 0}},
         {{1, 1, 1, 1, 1, 1}, {1, 1, 0, 0}}, {{0, 0, 1, 1, 0, 1}, {0, 0, 0, 1}},

@@ -11,13 +11,13 @@
 #include "core/console_fixture.h"
 #include "core/memory/memory_bus.h"
 #include "guest/compiled_code.h"
+#include "guest/exe_parser.h"
 #include "mods/plugin_api.h"
 
 namespace {
 
 constexpr uint32_t START = 0x80010000, OVERLAY = 0x801F2000;
 constexpr uint32_t PHYSICAL_START = START - PSX_KSEG0;
-constexpr uint32_t EXE_HEADER_BYTES = 2048;
 
 std::vector<uint8_t> read_file(const std::string& name) {
     std::ifstream file(std::string(GUEST_PROGRAMS) + "/" + name, std::ios::binary);
@@ -28,7 +28,7 @@ class CompiledCode : public ConsoleTest {
   protected:
     CompiledCode() {
         text = read_file("overlays.exe");
-        text.erase(text.begin(), text.begin() + EXE_HEADER_BYTES);
+        text.erase(text.begin(), text.begin() + Tessarune::EXE_HEADER_BYTES);
         memcpy(g_psx_ram + PHYSICAL_START, text.data(), text.size());
         dirty_ram_register_text_image(PHYSICAL_START, text.data(), uint32_t(text.size()));
     }

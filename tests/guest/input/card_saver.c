@@ -6,6 +6,7 @@
 
 #define FILE_NAME "bu00:SCUS-97731SAVES"
 
+// In bytes, except for FRAMES. Cards are read and written in frames.
 enum { FRAME = 128, FRAMES = 8, SAVE = FRAME * FRAMES };
 
 static uint32_t frames[SAVE / 4];

@@ -16,7 +16,8 @@ import threading
 
 from make_disc import make_discs
 
-FRAME, CARD = 128, 0x20000
+FRAME, CARD = 128, 0x20000  # bytes
+FRAMES_WITH_CHECKSUMS = 36  # the header, the directory and the list of bad frames
 START_SECONDS = 30
 
 
@@ -24,7 +25,7 @@ def check_card(path):
     card = path.read_bytes()
     assert len(card) == CARD, f"{len(card)} bytes"
     assert card[:2] == b"MC", "not a card"
-    for number in range(36):
+    for number in range(FRAMES_WITH_CHECKSUMS):
         frame = card[number * FRAME:(number + 1) * FRAME]
         checksum = 0
         for byte in frame[:-1]:
@@ -50,7 +51,7 @@ def save_until_killed(command, seconds):
         assert "NOT SAVED" not in line, line
     killer.join()
     process.wait()
-    assert found is not None, "the guest did not begin"
+    assert found is not None, "the guest did not start"
     return found, finished
 
 
@@ -58,8 +59,8 @@ def main(kills, command):
     with tempfile.TemporaryDirectory(ignore_cleanup_errors=True) as name:
         folder = pathlib.Path(name)
         make_discs(folder)
-        places = {"DISC": folder / "card_saver.cue", "CARDS": folder / "cards"}
-        command = [places.get(word, word) for word in command]
+        paths = {"DISC": folder / "card_saver.cue", "CARDS": folder / "cards"}
+        command = [paths.get(word, word) for word in command]
         finished = 0
         for _ in range(kills):
             found, now = save_until_killed(command, random.uniform(0.01, 0.4))

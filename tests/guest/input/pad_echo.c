@@ -4,12 +4,12 @@
 
 #include "kernel_calls.h"
 
-enum { NOTICED = 24 };
+enum { MIN_MOVEMENT = 24 };  // of a stick, which has 256 positions
 
 static bool has_moved(const uint8_t* now, const uint8_t* shown) {
     for (int i = 0; i < 8; i++) {
         const int change = now[i] - shown[i];
-        if (i < 4 ? change != 0 : change > NOTICED || change < -NOTICED) {
+        if (i < 4 ? change != 0 : change > MIN_MOVEMENT || change < -MIN_MOVEMENT) {
             return true;
         }
     }

@@ -1,5 +1,9 @@
 #include "drawing_sheet.h"
 
+#ifdef __mips__
+#include "ports.h"
+#endif
+
 // ---- GP0 commands ----
 
 // Shapes, with a colour in the lower bits.
@@ -263,12 +267,12 @@ static void mask_bits(void) {
 static void meshes(void) {
     static const int8_t rim[9][2] = {{37, 0},  {64, 8}, {74, 30}, {62, 52}, {36, 59},
                                      {10, 50}, {0, 29}, {12, 7},  {37, 0}};
-    for (int semi = 0; semi < 2; semi++) {
+    for (int blended = 0; blended < 2; blended++) {
         cell();
         gpu_send(MODE | ADD);
         for (int i = 0; i < 8; i++) {
             const uint32_t color = RGB(i * 30, 200 - i * 20, 90);
-            SEND((semi ? TRIANGLE | BLENDED : TRIANGLE) | (semi ? RGB(80, 60, 40) : color),
+            SEND((blended ? TRIANGLE | BLENDED : TRIANGLE) | (blended ? RGB(80, 60, 40) : color),
                  XY(35, 31), XY(rim[i][0], rim[i][1]), XY(rim[i + 1][0], rim[i + 1][1]));
         }
     }
@@ -312,11 +316,11 @@ void draw_sheet(void) {
 #ifdef __mips__
 
 void gpu_send(uint32_t word) {
-    *(volatile uint32_t*)0x1F801810 = word;
+    GP0 = word;
 }
 
 uint32_t gpu_receive(void) {
-    return *(volatile uint32_t*)0x1F801810;
+    return GPU_READ;
 }
 
 int main(void) {

@@ -90,7 +90,8 @@ __asm__(
     "nop\n"
     "late_loads_end:\n\t.set pop");
 
-// In kernel memory a load reaches its register one instruction late.
+// A loaded value arrives in its register one instruction late. The code is copied to the kernel's
+// memory, where the interpreter delays every load.
 static void load_delays(void) {
     uint32_t* copy = (uint32_t*)0x80008000;
     for (const uint32_t* word = late_loads; word < late_loads_end; word++) {
@@ -101,18 +102,17 @@ static void load_delays(void) {
 }
 
 static void interrupts(void) {
-    enum { VBLANK = 1 };
     taken = 0;
     I_STAT = 0;
-    I_MASK = VBLANK;
+    I_MASK = IRQ_VBLANK;
     while (taken < 3) {
     }
     I_MASK = 0;
     check("interrupt: code", CAUSE_CODE(last_cause), 0);
     enter_critical_section();
-    I_MASK = VBLANK;
+    I_MASK = IRQ_VBLANK;
     uint32_t before = taken;
-    while (!(I_STAT & VBLANK)) {
+    while (!(I_STAT & IRQ_VBLANK)) {
     }
     check("interrupts off", taken, before);
     leave_critical_section();

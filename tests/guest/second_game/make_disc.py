@@ -38,7 +38,7 @@ def main(folder):
         disc.add("DATA/ROADS.BIN", b"".join(bytes([number * 16 + sector]) * 2048 for sector in range(8)))
         for pitch in (16, 64):  # two tracks of music
             wave = b"\x00\x10" * pitch + b"\x00\xF0" * pitch
-            disc.add_audio_track(wave * (4 * SECOND * 2 // len(wave) * 2))
+            disc.add_audio_track(wave * (4 * SECOND * 2 // len(wave) * 2))  # four seconds
         disc.write(folder / f"second {number}.cue", file_per_track=True)
     (folder / "SCES_990.01").write_bytes(program.executable())
     (folder / "game.functions").write_text(program.function_list())

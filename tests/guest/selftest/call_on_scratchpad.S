@@ -1,4 +1,5 @@
-# uint32_t call_on_scratchpad(code, argument)
+# uint32_t call_on_scratchpad(code, argument) calls code(argument) with its stack in the scratchpad.
+# The caller's sp and ra are kept at the stack's top, at 0x1F8003E8.
 
     .set noreorder
 

@@ -98,7 +98,7 @@ static bool seek(int sector) {
 }
 
 static void start_stream(int sector, uint8_t speed) {
-    command(SET_FILTER, (const uint8_t[]){1, 0}, 2);
+    command(SET_FILTER, (const uint8_t[]){1, 0}, 2);  // file 1, channel 0, as in make_disc.py
     command(SET_MODE, (const uint8_t[]){STREAM_SOUND | FILTERED | speed}, 1);
     set_position(sector);
     command(READ, 0, 0);

@@ -4,10 +4,11 @@
 
 enum { ENTRIES = 4096 };
 
+// Reads an image from VRAM, and waits until the transfer overwrites a mark in the last word.
 static bool wait_in_memory(void) {
     enum { WORDS = 512, MARK = 0xABCD1234 };
-    static volatile uint32_t picture[WORDS];
-    picture[WORDS - 1] = MARK;
+    static volatile uint32_t image[WORDS];
+    image[WORDS - 1] = MARK;
     GP0 = GP0_CLEAR_CACHE;
     GP0 = GP0_DOWNLOAD;
     GP0 = 0;
@@ -16,12 +17,12 @@ static bool wait_in_memory(void) {
     }
     GP1 = GP1_DMA_FROM_GPU;
     DMA_ENABLE |= DMA_CHANNEL(DMA_GPU);
-    DMA_ADDRESS(DMA_GPU) = (uint32_t)picture & 0xFFFFFF;
+    DMA_ADDRESS(DMA_GPU) = (uint32_t)image & 0xFFFFFF;
     DMA_BLOCKS(DMA_GPU) = 32 << 16 | WORDS / 32;
     enter_critical_section();
     DMA_CONTROL(DMA_GPU) = DMA_START | DMA_IN_BLOCKS;
     uint32_t turns = 0;
-    while (picture[WORDS - 1] == MARK && turns < 1000000) {
+    while (image[WORDS - 1] == MARK && turns < 1000000) {
         turns++;
     }
     leave_critical_section();
