@@ -159,7 +159,7 @@ struct Drive : CdromRegisters {
 
     // XA audio.
     int32_t xa_active = 0;
-    uint8_t xa_file = 0xFF, xa_channel = 0xFF, xa_coding = 0xFF;
+    uint8_t xa_file = 0xFF, xa_channel = 0xFF, xa_coding = 0xFF;  // of the last sector played
     XaHistory xa_history;
 
     // CD audio.

@@ -330,7 +330,7 @@ void overlay_forget_ready() {
 }
 
 int overlay_loader_dispatch_known(CPUState* cpu, uint32_t pc) {
-    const uint32_t segment = pc & OVERLAY_SEGMENT;
+    const uint32_t segment = psx_segment(pc);
     if (!is_guest_segment(segment)) {
         return interpret();
     }
@@ -350,7 +350,7 @@ int overlay_loader_dispatch_known(CPUState* cpu, uint32_t pc) {
 }
 
 int overlay_loader_call_known(CPUState* cpu, uint32_t target) {
-    const uint32_t segment = target & OVERLAY_SEGMENT;
+    const uint32_t segment = psx_segment(target);
     if (!g_overlay_switches.native_exec || !is_guest_segment(segment)) {
         return 0;
     }
@@ -448,7 +448,7 @@ void overlay_loader_nesting_restore(const OverlayNesting* nesting) {
 bool overlay_running_contains(uint32_t pc) {
     const OverlayCandidate* const running =
         g_overlay_running ? g_overlay_running->candidate : nullptr;
-    return running && running->segment == (pc & OVERLAY_SEGMENT) &&
+    return running && running->segment == psx_segment(pc) &&
            overlay_code_contains(*running->code, psx_physical(pc));
 }
 

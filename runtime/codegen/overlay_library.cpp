@@ -79,7 +79,7 @@ void add_candidate(const OverlayManifestRecord& record, PsxGuestFunction functio
                    void (*flush_cycles)(), OverlayTier tier) {
     const int32_t index = int32_t(g_overlays.candidates.size());
     g_overlays.candidates.push_back({.entry = psx_physical(record.entry),
-                                     .segment = record.entry & OVERLAY_SEGMENT,
+                                     .segment = psx_segment(record.entry),
                                      .function = function,
                                      .code = &overlay_code_of(record, g_overlays.codes),
                                      .tier = uint8_t(tier),

@@ -325,7 +325,7 @@ int32_t find_library(uint32_t segment, uint32_t physical) {
     if (!best && physical < PSX_RAM_CAPACITY) {
         for (const int32_t i : g_overlays.lazy_by_page.pages[physical >> CODE_PAGE_SHIFT]) {
             const OverlayLazyRecord& record = g_overlays.lazy[size_t(i)];
-            if (((record.entry ^ pc) & OVERLAY_SEGMENT) == 0 &&
+            if (psx_segment(record.entry ^ pc) == 0 &&
                 overlay_code_contains(*record.code, physical)) {
                 consider(record);
             }

@@ -19,12 +19,8 @@ constexpr uint32_t GUARD_MAX_BYTES = 4096;
 constexpr size_t MIN_IMAGE_BYTES = EXE_HEADER_BYTES + 4;  // one instruction
 constexpr uint32_t PAGE = 4096;
 
-uint32_t segment(uint32_t address) {
-    return address & 0xE0000000u;
-}
-
 const char* segment_name(uint32_t address) {
-    switch (segment(address)) {
+    switch (psx_segment(address)) {
         case PSX_KSEG0:
             return "KSEG0";
         case PSX_KSEG1:
@@ -35,7 +31,7 @@ const char* segment_name(uint32_t address) {
 }
 
 bool in_main_ram(uint32_t address) {
-    uint32_t s = segment(address);
+    uint32_t s = psx_segment(address);
     return (s == 0 || s == PSX_KSEG0 || s == PSX_KSEG1) && psx_physical(address) < EXE_MAX_RAM;
 }
 
@@ -123,14 +119,14 @@ bool PS1ExeParser::validate_header(const PS1ExeHeader& header, std::string& erro
     }
     if (size + (load & (EXE_MAX_RAM - 1)) > EXE_MAX_RAM) {
         return fail(error, "Load region overflows RAM: 0x{:08X}-0x{:08X} (beyond 0x{:08X})", load,
-                    load + size, segment(load) + EXE_MAX_RAM);
+                    load + size, psx_segment(load) + EXE_MAX_RAM);
     }
     if (!in_main_ram(entry)) {
         return fail(error,
                     "Invalid entry point 0x{:08X}. Must be in main RAM (KUSEG, KSEG0 or KSEG1)",
                     entry);
     }
-    if (segment(entry) != segment(load)) {
+    if (psx_segment(entry) != psx_segment(load)) {
         return fail(error,
                     "Entry point 0x{:08X} ({}) and load address 0x{:08X} ({}) are in different "
                     "segments; an image has one link segment",

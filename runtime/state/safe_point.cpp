@@ -57,7 +57,7 @@ uint32_t find_resume_pc(const CPUState& cpu, uint32_t hint) {
 bool is_resume_pc(uint32_t pc) {
     static constexpr uint32_t EXCEPTION_VECTORS[] = {PSX_KSEG0, PSX_EXCEPTION_VECTOR,
                                                      PSX_EXCEPTION_VECTOR_IN_ROM};
-    const uint32_t segment = pc & 0xE0000000;
+    const uint32_t segment = psx_segment(pc);
     const uint32_t phys = psx_physical(pc);
     const bool has_segment = segment == 0 || segment == PSX_KSEG0 || segment == PSX_KSEG1;
     const bool has_memory =
