@@ -208,6 +208,7 @@ void apply_mod_choices(LaunchState& launch) {
 
     const ModChanges& mods = g_mod_changes;
     g_turbo_loads_enabled = mods.load_acceleration >= 0;
+    // A mod that accelerates loads by a factor also discards their sound.
     g_turbo_audio_sink_enabled =
         g_turbo_loads_enabled ? mods.load_acceleration >= 2 : g_settings.runtime.turbo_audio_sink;
     if (g_turbo_loads_enabled) {

@@ -26,8 +26,8 @@ typedef struct PsxNetplayConfig {
     int32_t launch_flag_c;
     int32_t seat_map[8];  // one entry per seat; -1: none
     int32_t launch_value_d;
-    int32_t slots;  // seats in the match
-    int32_t seat_count;
+    int32_t slots;         // seats in the match
+    int32_t seat_count;    // as requested in the launcher; by default, the same as `slots`
     int32_t seat_mask;     // bits of the occupied seats
     int32_t input_player;  // whose devices the local player uses; -1: automatic
     int32_t input_delay;   // frames

@@ -16,7 +16,8 @@ int psx_start_bisect_no_replay_produce(void);
 int psx_start_bisect_spin_log(void);  // 1: also log while the session waits for other players
 
 // Logs the state of Start at each stage. 1: pressed, 0: not pressed, negative: not sampled. `path`
-// names the caller. `tip_hold` is 1 while rollback waits at its newest frame (the "tip").
+// names the caller. `latch` is 0 for samples that the session stages or holds back. `tip_hold` is 1
+// while rollback waits at its newest frame (the "tip").
 void psx_start_bisect_log(const char* path, uint32_t frame, int device, int captured, int debounced,
                           int serial_port, int latch, int tip_hold, int resimulating);
 
