@@ -17,10 +17,12 @@ using GuestFunction = void (*)(CPUState*);
 
 constexpr uint32_t MAIN = 0x80010000, HANDLER = 0x80000C80, OTHER = 0x80020000, DONE = 0x80030000;
 constexpr uint32_t VECTOR = PSX_EXCEPTION_VECTOR;
+constexpr uint32_t IN_KERNEL = 0xE14;  // any address of the kernel's code
 constexpr uint32_t PROCESS = 0x80000200, TCBS = 0x80000400;
 // SR while interrupts are enabled, and in a handler.
 constexpr uint32_t READY = SR_IM2 | SR_IEC, IN_HANDLER = SR_IM2 | SR_IEC << 2;
 constexpr uint32_t FIRST = TCBS, SECOND = TCBS + TCB_BYTES;
+constexpr uint32_t CAUSE_CODE = 0x7C;            // the exception's code, in Cause
 constexpr uint32_t SOFTWARE_INTERRUPT = 1 << 8;  // the first of two: in Cause, and enabled in SR
 enum { ENTER_CRITICAL = 1, LEAVE_CRITICAL, CHANGE_THREAD };  // system calls
 
@@ -198,7 +200,7 @@ TEST_F(Exceptions, DelaysUnacknowledgedInterrupts) {
         return_from_exception(cpu);
     };
     psx_irq_raise(IRQ_CDROM, 0);
-    for (uint32_t cycles = 0; cycles <= 8192; cycles += 64) {
+    for (uint32_t cycles = 0; cycles <= 8192; cycles += 64) {  // it is taken again after 8192
         continue_at(MAIN);
         psx_cpu_charge(64);
     }
@@ -421,13 +423,13 @@ TEST_F(Exceptions, LeavesOtherSyscallsAndBreaksToTheKernel) {
     EXPECT_EQ(psx_syscall(&cpu, 0), 1);
     EXPECT_EQ(cpu.pc, VECTOR);
     EXPECT_EQ(cpu.cop0[COP0_EPC], MAIN + 12);
-    EXPECT_EQ(cpu.cop0[COP0_CAUSE] & 0x7C, uint32_t(EXCEPTION_SYSCALL) << 2);
+    EXPECT_EQ(cpu.cop0[COP0_CAUSE] & CAUSE_CODE, uint32_t(EXCEPTION_SYSCALL) << 2);
     EXPECT_EQ(cpu.cop0[COP0_SR], IN_HANDLER);
 
     psx_break(&cpu, 7, MAIN + 16);
     EXPECT_EQ(cpu.pc, VECTOR);
     EXPECT_EQ(cpu.cop0[COP0_EPC], MAIN + 16);
-    EXPECT_EQ(cpu.cop0[COP0_CAUSE] & 0x7C, uint32_t(EXCEPTION_BREAK) << 2);
+    EXPECT_EQ(cpu.cop0[COP0_CAUSE] & CAUSE_CODE, uint32_t(EXCEPTION_BREAK) << 2);
 }
 
 TEST_F(Exceptions, TheGamesHandlerIsCalledForCodeInEveryMirrorOfRam) {
@@ -436,7 +438,7 @@ TEST_F(Exceptions, TheGamesHandlerIsCalledForCodeInEveryMirrorOfRam) {
         EXPECT_TRUE(psx_raise_in_game(&cpu, EXCEPTION_BREAK, pc)) << std::hex << pc;
         EXPECT_EQ(cpu.cop0[COP0_EPC], pc);
     }
-    for (uint32_t pc : {0xE14u, PSX_KSEG0 + PSX_RAM_BYTES_CONSOLE + 0xE14, 0xBFC00100u}) {
+    for (uint32_t pc : {IN_KERNEL, PSX_KSEG0 + PSX_RAM_BYTES_CONSOLE + IN_KERNEL, 0xBFC00100u}) {
         EXPECT_FALSE(psx_raise_in_game(&cpu, EXCEPTION_BREAK, pc)) << std::hex << pc;
     }
 }
@@ -447,7 +449,7 @@ TEST_F(Exceptions, ReportsFatalTraps) {
     };
     cpu.pc = MAIN;
     psx_write_word(MAIN + 16, 0x0007000D);  // break 7
-    const auto kernel_gives_up = [](CPUState* c) { psx_break(c, 0x400, 0xE14); };
+    const auto kernel_gives_up = [](CPUState* c) { psx_break(c, 0x400, IN_KERNEL); };
     cpu.cop0[COP0_EPC] = MAIN + 16;
     cpu.cop0[COP0_CAUSE] = EXCEPTION_BREAK << 2;
     dies(kernel_gives_up, "BREAK @ PC=0x80010010, code=0x01C00");

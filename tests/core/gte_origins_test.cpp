@@ -33,6 +33,7 @@ class GteOrigins : public testing::Test {
         return cpu_.gte_data[SXY2];
     }
 
+    // Returns the origin of a point to which a single vertex was projected.
     static GteOrigin only(uint32_t point) {
         uint32_t ids[2] = {};
         GteOrigin origin = {};

@@ -41,7 +41,7 @@ TEST(Gte, MatchesConsoleResults) {
         if (line.empty() || line[0] == '#') {
             continue;
         }
-        uint32_t words[129];
+        uint32_t words[1 + 64 + 64];  // the command, and all registers before and after it
         std::istringstream fields(line);
         std::string field;
         for (uint32_t& word : words) {
@@ -49,7 +49,7 @@ TEST(Gte, MatchesConsoleResults) {
             word = uint32_t(std::stoul(field, nullptr, 16));
         }
         CPUState cpu = with_registers(words + 1);
-        if (words[0] != 0xFFFFFFFF) {
+        if (words[0] != 0xFFFFFFFF) {  // otherwise, the row has no command
             const CPUState before = cpu;
             psx_hle_gte_execute(&cpu, words[0]);
             for (const int watch : {GTE_WATCH_VIEW, GTE_WATCH_CORRECTION}) {

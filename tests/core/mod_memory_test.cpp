@@ -41,7 +41,7 @@ TEST_F(ModMemory, IsRestoredFromStatesWithTheSameLayout) {
     psx_mod_memory_alloc(32, 1);
     psx_write_word(MEMORY, 1);
     std::vector<uint8_t> state(psx_mod_memory_snapshot_bytes());
-    ASSERT_EQ(state.size(), 48u);
+    ASSERT_EQ(state.size(), 16u + 32);  // after a header
     psx_mod_memory_snapshot_write(state.data());
     psx_write_word(MEMORY, 2);
     EXPECT_TRUE(psx_mod_memory_snapshot_read(state.data(), state.size()));

@@ -22,7 +22,7 @@ namespace {
 
 using namespace gte;
 
-constexpr uint32_t PROJECT = 0x0180001, PACKET = 0x80010008, COPY = 0x80020010;
+constexpr uint32_t PROJECT = 0x0180000 | RTPS, PACKET = 0x80010008, COPY = 0x80020010;
 constexpr uint32_t LW_T0 = 0x8C080000, SW_T0 = 0xAC080000, ADDU_T0_T0_ZERO = 0x01004021;
 
 class PreciseGeometry : public testing::Test {

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr uint32_t CALLEE = 0x80110000, DATA = 0x80120000, RETURN = 0x80000000;
+constexpr uint32_t DATA_BYTES = 320;
 constexpr uint32_t VECTOR = PSX_EXCEPTION_VECTOR, TIMERS = PORT_TIMERS,
                    INTERRUPT_MASK = PORT_IRQ_MASK;
 
@@ -176,7 +177,7 @@ class StraightRuns : public ConsoleTest {
         put(VECTOR, HANDLER);
         put(start, writer.write());
         put(CALLEE, writer.write_callee());
-        for (uint32_t i = 0; i < 80; i++) {
+        for (uint32_t i = 0; i < DATA_BYTES / 4; i++) {
             psx_write_word(DATA + 4 * i, i * 0x9E3779B9);
         }
         put(DATA + 0x100, {DATA, PSX_SCRATCHPAD_BASE, DATA + 2, TIMERS, PSX_SCRATCHPAD_BASE, DATA,
@@ -194,7 +195,7 @@ class StraightRuns : public ConsoleTest {
         cpu.gpr[OTHER_WORD] = addiu(FIRST, FIRST, 1) ^ bne(FIRST + 1, 0, 2);
         // Counter 0 interrupts the code regularly.
         psx_write_word(TIMERS + 8, 300 + writer.pick(2000));
-        psx_write_word(TIMERS + 4, 0x58);
+        psx_write_word(TIMERS + 4, 0x58);  // restarts at its target, with an interrupt every time
         psx_write_word(INTERRUPT_MASK,
                        1 << IRQ_VBLANK | 1 << IRQ_TIMER0 | 1 << IRQ_TIMER1 | 1 << IRQ_TIMER2);
         constexpr uint32_t GTE_ENABLED = 1 << 30;
@@ -215,11 +216,13 @@ class StraightRuns : public ConsoleTest {
         g_ram_read_watch_active = 0;
         psx_cycle_sample_hook = nullptr;
         psx_cycle_sample_period = 0;
-        std::vector<uint8_t> bytes(sizeof cpu + sizeof psx_cycle_count + 1024 + 320);
+        std::vector<uint8_t> bytes(sizeof cpu + sizeof psx_cycle_count + PSX_SCRATCHPAD_BYTES +
+                                   DATA_BYTES);
         memcpy(bytes.data(), &cpu, sizeof cpu);
         memcpy(&bytes[sizeof cpu], &psx_cycle_count, sizeof psx_cycle_count);
-        memcpy(&bytes[sizeof cpu + 8], g_psx_scratchpad, 1024);
-        memcpy(&bytes[sizeof cpu + 8 + 1024], g_psx_ram + (DATA & 0x1FFFFF), 320);
+        memcpy(&bytes[sizeof cpu + 8], g_psx_scratchpad, PSX_SCRATCHPAD_BYTES);
+        memcpy(&bytes[sizeof cpu + 8 + PSX_SCRATCHPAD_BYTES], g_psx_ram + psx_physical(DATA),
+               DATA_BYTES);
         return bytes;
     }
 };
