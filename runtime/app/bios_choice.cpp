@@ -144,6 +144,7 @@ fs::path resolve_bios_path(const std::string& text, const char* program) {
             break;
         }
     }
+    // A game's source may contain this project in a folder of this name.
     const fs::path in_source = "tessarune-v4" / path;
     const fs::path folder = find_upward(start, in_source);
     return folder.empty() ? path : folder / in_source;
