@@ -20,7 +20,7 @@ GAME_MENU = "mods/bundled/psx.feature.game-menu"
 
 if not os.environ.get("DISPLAY"):
     print("there is no X server")
-    sys.exit(77)
+    sys.exit(77)  # counts as skipped
 
 
 class WithMenu(RunningGame):
