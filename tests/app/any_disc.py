@@ -23,8 +23,8 @@ def feature(name, more=""):
     return f'[[feature]]\nid = "{name}"\nname = "{name}"\ndefault_enabled = true\n{more}'
 
 
-def patch(target, place, expected):
-    return (f'[[patch]]\nfeature = "on"\ntarget = "{target}"\n{place}\nexpected = "{expected}"\n'
+def patch(target, position, expected):
+    return (f'[[patch]]\nfeature = "on"\ntarget = "{target}"\n{position}\nexpected = "{expected}"\n'
             f'replace = "{expected}"\n')
 
 

@@ -24,6 +24,8 @@ if not os.environ.get("DISPLAY"):
 
 
 class WithMenu(RunningGame):
+    """A game whose player has located both discs (SET), chosen a second memory card and installed the game menu."""
+
     def start(self):
         (self.folder / "disc.cfg").write_text("".join(f"{disc}\n" for disc in SET))
         (self.folder / "settings.toml").write_text('[memcard]\ncard2 = "chosen.mcd"\n')

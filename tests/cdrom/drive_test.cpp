@@ -65,7 +65,7 @@ enum StatusPort : uint8_t {
 constexpr uint8_t REQUEST_DATA = 0x80;
 constexpr uint8_t TYPE_BITS = 0x1F, UNUSED_BITS = 0xE0, CLEAR_PARAMETERS = 0x40;
 
-// What the guest gets from a sector with WHOLE_SECTORS set: all but the sync pattern. The user data
+// With WHOLE_SECTORS set, the guest gets all of a sector except for the sync pattern. The user data
 // comes after the header and the subheader.
 constexpr uint32_t WHOLE_SECTOR_BYTES = RAW_SECTOR_BYTES - RAW_HEADER;
 constexpr uint32_t HEADER_BYTES = RAW_USER_DATA - RAW_HEADER;

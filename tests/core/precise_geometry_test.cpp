@@ -177,7 +177,7 @@ TEST_F(PreciseGeometry, RestoresOrMovesASingleWord) {
     EXPECT_FALSE(pgxp_restore_word_shadow(PACKET, point, &saved)) << "outside of a pass";
     gte_precision_checkpoint_begin();
     pgxp_invalidate_word(PACKET);
-    EXPECT_FALSE(pgxp_restore_word_shadow(COPY, point, &saved)) << "another place";
+    EXPECT_FALSE(pgxp_restore_word_shadow(COPY, point, &saved)) << "another address";
     EXPECT_TRUE(pgxp_restore_word_shadow(PACKET, point, &saved));
     EXPECT_EQ(look_up(PACKET, point), 2);
     EXPECT_TRUE(pgxp_restore_relocated_word_shadow(COPY, point, &saved));

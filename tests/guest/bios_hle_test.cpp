@@ -46,6 +46,7 @@ class BiosHle : public testing::Test {
         psx_bios_hle_configure(1, 1);
         FlatMemory::write<uint32_t>(EVENTS_ADDRESS, EVENTS);
         FlatMemory::write<uint32_t>(EVENTS_BYTES, 3 * RECORD);
+        // The kernel's code for B0 calls. The host looks there for the address of the table.
         FlatMemory::write<uint32_t>(0xB0, 0x3C080000);   // lui t0, 0
         FlatMemory::write<uint32_t>(0xB4, 0x250805E0);   // addiu t0, t0, 0x5E0
         FlatMemory::write<uint32_t>(0x5E0, 0x24080874);  // li t0, 0x874

@@ -60,7 +60,7 @@ constexpr char USAGE[] =
     "  --cycles N    stop after N guest cycles (33868800 per second) and succeed;\n"
     "                without it a program that still runs after 60 seconds fails\n"
     "  --vram FILE   when the run ends, write VRAM as a PNG of 1024 x 512 pixels\n"
-    "  --picture FILE\n"
+    "  --display FILE\n"
     "                ... and what the display shows\n"
     "  --sound FILE  record the sound as a WAV file\n"
     "  --disc FILE   the disc in the drive\n"
@@ -87,7 +87,7 @@ constexpr char USAGE[] =
     "line.\n";
 
 struct Options {
-    std::string program, vram, picture, sound, disc, cards, bios, pad, captures, libraries, wide;
+    std::string program, vram, display, sound, disc, cards, bios, pad, captures, libraries, wide;
     uint64_t cycles = 0;
     bool dispatch = false;
     bool time = false;
@@ -202,7 +202,7 @@ bool write_sound(const std::string& path) {
                counters.native_dispatches, compared, different);
     }
     if ((!s_options.vram.empty() && !write_vram(s_options.vram)) ||
-        (!s_options.picture.empty() && !write_display(s_options.picture)) ||
+        (!s_options.display.empty() && !write_display(s_options.display)) ||
         (!s_options.sound.empty() && !write_sound(s_options.sound))) {
         status = 1;
     }
@@ -414,7 +414,7 @@ const PsxBiosBackend interpreter_backend = {.image = no_bios_backend.image, .dis
 
 bool parse_options(int argc, char** argv) {
     const std::map<std::string_view, std::string*> files = {{"--vram", &s_options.vram},
-                                                            {"--picture", &s_options.picture},
+                                                            {"--display", &s_options.display},
                                                             {"--sound", &s_options.sound},
                                                             {"--disc", &s_options.disc},
                                                             {"--cards", &s_options.cards},

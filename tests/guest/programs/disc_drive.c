@@ -103,7 +103,7 @@ static void load(const char* name, uint8_t mode, uint32_t period) {
     command(READN, 0, 0);
     for (int sector = 0; sector < 3; sector++) {
         const uint32_t cycles = wait_for(DATA_READY);
-        check_time(name, cycles, sector ? period : 2 * period);
+        check_time(name, cycles, sector ? period : 2 * period);  // the first one takes longer
         take_sector(data + sector * SECTOR);
         acknowledge();
     }

@@ -192,4 +192,4 @@ steps:  .rept   8
 
         .data
 table:  .word   case_0, case_1, case_2, case_3, text, text + 4
-text:   .ascii  "Text behind the table.\0\0"
+text:   .ascii  "Text after the table.\0\0\0"

@@ -101,7 +101,7 @@ static void start_tone(void) {
     static const uint8_t block[16] = {0x04, 0x07, 0x77, 0x77, 0x77, 0x77, 0x77, 0x77,
                                       0x77, 0x99, 0x99, 0x99, 0x99, 0x99, 0x99, 0x99};
     SPU(SPU_CONTROL) = SPU_ON;
-    SPU(SPU_TRANSFER_MODE) = 4;
+    SPU(SPU_TRANSFER_MODE) = 4;  // normal
     SPU(SPU_TRANSFER_ADDRESS) = SOUND_START / 8;
     for (int i = 0; i < 8; i++) {
         SPU(SPU_TRANSFER_DATA) = (uint16_t)(block[2 * i] | block[2 * i + 1] << 8);
@@ -114,7 +114,7 @@ static void start_tone(void) {
     SPU(SPU_LEFT) = SPU(SPU_RIGHT) = 0x1000;
     SPU(SPU_PITCH) = 0x0400;
     SPU(SPU_START) = SPU(SPU_REPEAT) = SOUND_START / 8;
-    SPU(SPU_ENVELOPE) = 0x000F;
+    SPU(SPU_ENVELOPE) = 0x000F;  // immediately at full level
     SPU(SPU_ENVELOPE + 2) = 0x0000;
     SPU(SPU_KEY_ON) = 1;
 }

@@ -66,7 +66,7 @@ static int ask_drive(int command, int parameter) {
     }
     CD_PORT(1) = (uint8_t)command;
     CD_PORT(0) = 1;
-    while (!(CD_PORT(3) & 7)) {
+    while (!(CD_PORT(3) & 7)) {  // until the drive responds
     }
     const int answer = CD_PORT(1);
     CD_PORT(3) = CD_ACKNOWLEDGE | CD_CLEAR_PARAMETERS;  // also discards the rest of the response

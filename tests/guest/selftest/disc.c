@@ -87,7 +87,7 @@ static bool use_own_driver(void) {
     // Without a handler, an answer that waits must not slow the program down.
     send_command(GET_STATUS);
     CD_PORT(0) = 1;
-    while (!(CD_PORT(3) & 7)) {
+    while (!(CD_PORT(3) & 7)) {  // until the drive responds
     }
     TIMER_MODE(2) = TIMER_EIGHTHS;  // restarts from 0
     for (volatile int turn = 0; turn < 20; turn++) {

@@ -9,7 +9,7 @@ void start_sound(void) {
 
 static void transfer(void* data, uint32_t address, uint32_t size, bool to_sound_ram) {
     SPU(SPU_CONTROL) = SPU_ON | SPU_CD_SOUND;
-    SPU(SPU_TRANSFER_MODE) = 4;
+    SPU(SPU_TRANSFER_MODE) = 4;  // normal
     SPU(SPU_TRANSFER_ADDRESS) = address / 8;
     SPU(SPU_CONTROL) = SPU_ON | SPU_CD_SOUND | (to_sound_ram ? SPU_DMA_WRITE : SPU_DMA_READ);
     DMA_ENABLE |= DMA_CHANNEL(DMA_SPU);
@@ -44,7 +44,7 @@ bool test_spu(void) {
         SPU(SPU_LEFT) = SPU(SPU_RIGHT) = 0x1000;
         SPU(SPU_PITCH) = pitches[i];
         SPU(SPU_START) = START / 8;
-        SPU(SPU_ENVELOPE) = 0x000F;
+        SPU(SPU_ENVELOPE) = 0x000F;  // immediately at full level
         SPU(SPU_ENVELOPE + 2) = 0x0000;
         SPU(SPU_KEY_ON) = 1;
         wait_for_vblank();
