@@ -36,6 +36,7 @@ TEST(Smoothing, BlendsOnlyTheFirstNewFrameAfterARepeat) {
     psx_smooth_60fps_set(0);
 }
 
+// A character takes up 16 x 16 pixels, and there are 4 pixels of margin around the text.
 TEST(Osd, ComposesLinesOfText) {
     const uint32_t* pixels;
     int width, height;

@@ -7,6 +7,22 @@
 #include "state/state_digest.h"
 #include "state/state_file.h"
 
+// Offsets of words in a save state's header (state/state_file.h).
+enum StateHeaderOffset : size_t {
+    MAGIC_AT = 0,
+    VERSION_AT = 4,
+    BIOS_AT = 8,
+    GAME_ENTRY_AT = 12,
+    CODEGEN_HASH_AT = 16,
+    ABI_TAG_AT = 20,
+    CODEGEN_VERSION_AT = 24,
+    SECTION_COUNT_AT = 28,
+    LAYOUT_AT = 32
+};
+
+// The header's layout word differs by this value if the state needs 8 MiB of RAM.
+inline constexpr uint32_t LAYOUT_LARGE_RAM = 0x384D4252;
+
 class MachineTest : public ConsoleTest {
   protected:
     MachineTest() { cpu.pc = RESUME_PC; }

@@ -20,12 +20,12 @@ TEST_F(StateDigestTest, NamesTheChangedSection) {
     } parts[] = {
         {"cpu", [](CPUState& cpu) { cpu.gpr[5]++; }},
         {"clk", [](CPUState&) { i_mask ^= 1; }},
-        {"tim", [](CPUState&) { timers_write(PORT_TIMERS + 8, 7); }},
+        {"tim", [](CPUState&) { timers_write(PORT_TIMERS + 8, 7); }},  // target of timer 0
         {"ram", [](CPUState&) { memory_get_ram_ptr()[0x12345] ^= 1; }},
         {"av", [](CPUState&) { gpu_get_vram()[0x12345] ^= 1; }},
         {"aux", [](CPUState&) { spu_get_ram_ptr()[0x12345] ^= 1; }},
         {"spad", [](CPUState&) { memory_get_scratchpad_ptr()[5] ^= 1; }},
-        {"dma", [](CPUState&) { dma_write(PORT_DMA, 0x1000); }},
+        {"dma", [](CPUState&) { dma_write(PORT_DMA, 0x1000); }},  // MADR of channel 0
         {"sioP", [](CPUState&) { sio_set_pad_connected(1, 1); }},
     };
     for (const auto& part : parts) {
