@@ -173,6 +173,7 @@ int main() {
             gpu_write_gp0(GP0_POLYGON | GP0_TEXTURED | neutral);
             for (int i = 0; i < 3; ++i) {
                 gpu_write_gp0(uint32_t(t.x[i] | t.y[i] << 16));
+                // The 8 is the texture page, and in the first corner the palette's position.
                 gpu_write_gp0(uint32_t(t.u[i] | t.v[i] << 8 | 8 << 16));
             }
         }

@@ -124,7 +124,7 @@ class ReferenceGpu {
             default:
                 break;
         }
-        if (opcode() == 2) {
+        if (opcode() == 2) {  // fill
             int color[3];
             for (int i = 0; i < 3; ++i) {
                 color[i] = w[0] >> (8 * i + 3) & 31;
@@ -136,18 +136,18 @@ class ReferenceGpu {
                         uint16_t(color[0] | color[1] << 5 | color[2] << 10);
                 }
             }
-        } else if (opcode() == 0xE1) {
+        } else if (opcode() == 0xE1) {  // draw mode
             page_ = w[0] & 0x1FF;
-        } else if (opcode() == 0xE2) {
+        } else if (opcode() == 0xE2) {  // texture window
             raster.window = w[0] & 0xFFFFF;
-        } else if (opcode() == 0xE3 || opcode() == 0xE4) {
+        } else if (opcode() == 0xE3 || opcode() == 0xE4) {  // start and end of the drawing area
             int* corner = raster.area + (opcode() == 0xE3 ? 0 : 2);
             corner[0] = w[0] & 1023;
             corner[1] = std::min<int>(w[0] >> 10 & 1023, 511);
-        } else if (opcode() == 0xE5) {
+        } else if (opcode() == 0xE5) {  // drawing offset
             offset_x_ = signed11(w[0]);
             offset_y_ = signed11(w[0] >> 11);
-        } else if (opcode() == 0xE6) {
+        } else if (opcode() == 0xE6) {  // mask bits
             raster.mask_set = w[0] & 1;
             raster.mask_check = w[0] & 2;
         }

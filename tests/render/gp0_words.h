@@ -17,6 +17,10 @@ constexpr uint32_t GP0_BLENDED_RECTANGLE = 0x62000000;
 constexpr uint32_t GP0_RAW_SPRITE = 0x65000000, GP0_BLENDED_RAW_SPRITE = 0x67000000;
 constexpr uint32_t GP0_RAW_SPRITE_16 = 0x7D000000;  // 16 x 16 pixels
 
+// For GP0_DRAW_MODE.
+constexpr uint32_t MODE_ADD = 1 << 5;  // blending adds colours instead of averaging them
+constexpr uint32_t MODE_15_BIT_TEXELS = 2 << 7, MODE_DITHERED = 1 << 9;
+
 constexpr uint32_t GP1_DISPLAY_ON = GP1_DISPLAY_BLANK | 0, GP1_DISPLAY_OFF = GP1_DISPLAY_BLANK | 1;
 constexpr uint32_t GP1_320_COLUMNS = GP1_DISPLAY_MODE | 1, GP1_24_BIT_COLORS = 1 << 4;
 
@@ -41,7 +45,9 @@ inline void upload(int x, int y, int w, int h, uint16_t pixel) {
 
 // Displays 320 x 240 pixels of VRAM, starting at this column.
 inline void turn_display_on(uint32_t x = 0) {
-    constexpr uint32_t COLUMNS = 0x06C60260, LINES = 0x07040010;  // all of the screen
+    // All of the screen.
+    constexpr uint32_t COLUMNS = GP1_HORIZONTAL_RANGE | 0xC60 << 12 | 0x260;
+    constexpr uint32_t LINES = GP1_VERTICAL_RANGE | 256 << 10 | 16;
     for (const uint32_t word :
          {GP1_DISPLAY_ON, GP1_DISPLAY_START | x, COLUMNS, LINES, GP1_320_COLUMNS}) {
         gpu_write_gp1(word);
