@@ -59,7 +59,7 @@ TEST(Commands, ListAsManyWatchedCallsAsFit) {
     run_debug_command(*find_debug_command("xprobe"), "{}", reply);
     const auto probe = nlohmann::json::parse(reply.take_line(1))["xprobe"];
     EXPECT_GT(probe["watched"].size(), 100u);
-    EXPECT_EQ(probe["watched"].back()["src"], "0x00000BB7");
+    EXPECT_EQ(probe["watched"].back()["src"], "0x00000BB7");  // the last call
     EXPECT_GT(probe["detail"].size(), 100u);
     EXPECT_EQ(probe["summary"].size(), 30u);
 }

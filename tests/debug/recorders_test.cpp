@@ -107,7 +107,7 @@ TEST_F(Recorders, ParityTraceNamesTheLastWriterAndStopsAtItsTrigger) {
             [](void*, uint32_t address) { return psx_read_word(address); }, nullptr);
     };
     enter(0x80011000);
-    psx_write_word(PROCESS, THREAD + 0xC0);
+    psx_write_word(PROCESS, THREAD + 0xC0);  // another thread
     enter(0x80011000);
     psx_write_word(PROCESS, THREAD);
     enter(0x80011000);

@@ -15,7 +15,8 @@ constexpr uint64_t MS = 1'000'000;
 
 struct {
     bool wanted, captured, capture_works;
-    std::string events, notices;
+    std::string events;  // a letter for each: released, captured, moved, hold started, hold ended
+    std::string notices;
     PSXModMouseSample sample;
 } mod;
 

@@ -88,7 +88,7 @@ TEST_F(LauncherBindsTest, GamepadsAreRememberedRenamedAndForgotten) {
     EXPECT_STREQ(settings.pad_guid[0], "aa");
     EXPECT_STREQ(settings.pad_guid[1], "bb");
     EXPECT_STREQ(settings.pad_guid[2], "") << "one gamepad belongs to one player";
-    EXPECT_EQ(settings.pad_id[1], 9);
+    EXPECT_EQ(settings.pad_id[1], 9);  // the gamepad's ID plus 1
     EXPECT_THAT(content(folder / "input.ini"),
                 HasSubstr("aa = Evil [mapping] cross = none\nbb = Controller bb\n"));
 

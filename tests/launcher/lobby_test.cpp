@@ -132,7 +132,8 @@ TEST_F(Lobby, AGuestCanMoveAndAskForSeats) {
 TEST_F(Lobby, AClickOnANameOffersToIgnoreThePlayer) {
     enter(true);
     m.netplay.mode = NetplayMode::ONLINE;
-    constexpr float NAME = 185, ROW = 230, DOWN = 54;
+    constexpr float NAME = 185, ROW = 230;  // position of Rosa's name
+    constexpr float DOWN = 54;              // from there to "Ignore" in the menu
     for (const bool down : {true, false}) {
         push_mouse(NAME, ROW, down, SDL_BUTTON_RIGHT);
     }

@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint32_t LAST_DEPTH = 596;           // the farthest: drawing starts there
 constexpr uint32_t GPU_DMA = PORT_DMA + 0x20;  // address, size and control of its channel
-constexpr uint32_t START_LIST = 0x01000401;
+constexpr uint32_t START_LIST = 0x01000401;    // for the control register: sends a list
 constexpr uint32_t CAR_BYTES = 60, CARS = 2;
 constexpr uint16_t WIDTH = 320, HEIGHT = 240;
 

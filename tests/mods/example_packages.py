@@ -171,6 +171,7 @@ def swap_colours(data):
 
 
 def tone(pitch, sectors):
+    """Returns sectors of CD audio, with 588 stereo samples each."""
     samples = (round(8000 * math.sin(2 * math.pi * pitch * i / 44100)) for i in range(sectors * 588))
     return b"".join(struct.pack("<2h", sample, sample) for sample in samples)
 
@@ -179,10 +180,12 @@ def disc_file(demo, name):
     """Returns the content of a file on the demo disc."""
     image = (demo / "demo.bin").read_bytes()
 
-    def user_data(sector, size):
+    def user_data(sector, size):  # 2048 bytes of each raw sector, after its headers
         data = b"".join(image[at * 2352 + 24:][:2048] for at in range(sector, sector + -(-size // 2048)))
         return data[:size]
 
+    # An entry has its own length, the file's first sector at 2 and its size at 10, the length of the
+    # name at 32, and the name at 33. The volume descriptor in sector 16 has that of the root folder.
     entry = user_data(16, 2048)[156:]
     for part in name.split("/"):
         sector, size = struct.unpack_from("<I4xI", entry, 2)

@@ -84,6 +84,8 @@ TEST(Installation, RejectsBadArchivesWithAReason) {
     ModPackageManager manager = mods.open();
     const std::string good = archive({{"manifest.toml", GOOD, 6}});
     const size_t directory = good.find("PK\1\2");
+    // Offsets in an entry of the archive's directory: 8 flags, 10 compression method, 16 checksum,
+    // 20 compressed size, 24 size, 42 position of the file.
     const auto changed = [&](size_t at, const std::string& bytes) {
         return std::string(good).replace(at, bytes.size(), bytes);
     };

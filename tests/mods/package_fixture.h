@@ -98,6 +98,7 @@ inline std::string deflated(const std::string& content, int level) {
 
 inline std::string archive(const std::vector<ArchiveFile>& files, const std::string& comment = "") {
     constexpr uint32_t LOCAL_ENTRY = 0x04034B50, DIRECTORY_ENTRY = 0x02014B50, END = 0x06054B50;
+    const std::string version = little_endian(20, 2);  // of the format: 2.0
     std::string data, directory;
     for (const ArchiveFile& file : files) {
         const std::string packed = file.level ? deflated(file.content, file.level) : file.content;
@@ -107,10 +108,9 @@ inline std::string archive(const std::vector<ArchiveFile>& files, const std::str
                                   little_endian(crc, 4) + little_endian(packed.size(), 4) +
                                   little_endian(file.content.size(), 4) +
                                   little_endian(file.name.size(), 2);
-        directory += little_endian(DIRECTORY_ENTRY, 4) + little_endian(20, 2) +
-                     little_endian(20, 2) + little_endian(0, 2) + facts + little_endian(0, 12) +
-                     little_endian(data.size(), 4) + file.name;
-        data += little_endian(LOCAL_ENTRY, 4) + little_endian(20, 2) + little_endian(0, 2) + facts +
+        directory += little_endian(DIRECTORY_ENTRY, 4) + version + version + little_endian(0, 2) +
+                     facts + little_endian(0, 12) + little_endian(data.size(), 4) + file.name;
+        data += little_endian(LOCAL_ENTRY, 4) + version + little_endian(0, 2) + facts +
                 little_endian(0, 2) + file.name + packed;
     }
     return data + directory + little_endian(END, 4) + little_endian(0, 4) +

@@ -51,7 +51,7 @@ TEST(Plan, EncodesOptionValues) {
     const std::string small =
         "[[option]]\nfeature = \"f\"\nid = \"s\"\nlabel = \"S\"\ntype = "
         "\"integer\"\nmin = 0\nmax = 1000\ndefault = 300\n";
-    const std::string pair = "0000023C 00004234";
+    const std::string pair = "0000023C 00004234";  // LUI v0, 0 and ORI v0, v0, 0
     mods.add("p", ANY + on("f") + number + small +
                       patch("f", "0x100", pair,
                             "order = 9\nreplace_from = {option = \"n\", encoding = "

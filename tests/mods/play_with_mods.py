@@ -99,7 +99,7 @@ def digests(output):
 
 
 def played(player):
-    race = "1700:press:8 1850:picture:1"
+    race = "1700:press:8 1850:picture:1"  # Start, and a screenshot of the round
     untouched = player.play(f"1600:digest {race} 1851:quit")
     plain = player.picture(1)
     assert car_colour(plain)[0] > 150, "the car is red"

@@ -19,17 +19,21 @@ TEST(NetplayTexts, ExplainWhyAStartFailed) {
         {{.code = -1, .has_library = false}, "This build has no netplay"},
         {{.code = -4}, "Netplay could not start the online connection."},
         {{.code = 7}, "Netplay could not start (code 7)."},
-        {{.code = -3, .bind = ":7777", .kind = 1, .system_error = 98},
+        {{.code = -3, .bind = ":7777", .kind = START_FAILED_BIND, .system_error = 98},
          "Netplay could not open UDP port 7777 on 0.0.0.0 (system error 98). Another program"},
-        {{.code = -3, .bind = "7777", .kind = 1, .system_error = 13},
+        {{.code = -3, .bind = "7777", .kind = START_FAILED_BIND, .system_error = 13},
          "Netplay could not open UDP port  on  (system error 13). The operating system does not"},
-        {{.code = -3, .bind = "192.0.2.1:1", .kind = 1, .system_error = 10049},
+        {{.code = -3, .bind = "192.0.2.1:1", .kind = START_FAILED_BIND, .system_error = 10049},
          "Netplay could not listen on 192.0.2.1 (system error 10049). That address is not"},
-        {{.code = -3, .bind = "a:1", .kind = 1, .system_error = 5, .system_text = "no\ttabs"},
+        {{.code = -3,
+          .bind = "a:1",
+          .kind = START_FAILED_BIND,
+          .system_error = 5,
+          .system_text = "no\ttabs"},
          "Netplay could not open UDP port 1 on a (system error 5)."},
-        {{.code = -3, .kind = 3, .system_error = 5, .system_text = "full"},
+        {{.code = -3, .kind = START_FAILED_SOCKET, .system_error = 5, .system_text = "full"},
          "Netplay could not open a network socket (system error 5: full)."},
-        {{.code = -3, .peer = "%s", .kind = 4},
+        {{.code = -3, .peer = "%s", .kind = START_FAILED_PEER},
          "Netplay could not start: the other player's address "
          "\"%s\" could not be used."},
     };
@@ -46,15 +50,16 @@ TEST(NetplayBios, IsOneThatAllPlayersHave) {
     constexpr NetplayBiosOffer old = {};
     const auto settle = [](std::vector<NetplayBiosOffer> offers) {
         const NetplayBiosDecision found = netplay_bios_settle(offers);
-        return std::tuple(int(found.kind), found.index_a, found.index_b,
+        return std::tuple(found.kind, found.index_a, found.index_b,
                           netplay_bios_describe_refusal(found, offers));
     };
-    EXPECT_EQ(settle({}), std::tuple(0, -1, -1, ""));
-    EXPECT_EQ(settle({open, open}), std::tuple(0, -1, -1, ""));
-    EXPECT_EQ(settle({dump, dump}), std::tuple(1, -1, -1, ""));
+    EXPECT_EQ(settle({}), std::tuple(SESSION_OPENBIOS, -1, -1, ""));
+    EXPECT_EQ(settle({open, open}), std::tuple(SESSION_OPENBIOS, -1, -1, ""));
+    EXPECT_EQ(settle({dump, dump}), std::tuple(SESSION_DUMP, -1, -1, ""));
     EXPECT_THAT(std::get<3>(settle({dump, other})), HasSubstr("(SCPH-1001 and SCPH-5501)"));
-    EXPECT_THAT(settle({dump, old}),
-                testing::FieldsAre(2, 1, -1, StartsWith("A player has no usable BIOS dump")));
+    EXPECT_THAT(
+        settle({dump, old}),
+        testing::FieldsAre(SESSION_REFUSED, 1, -1, StartsWith("A player has no usable BIOS dump")));
     EXPECT_EQ(netplay_bios_parse_crc(" 37157331 \n"), 0x37157331u);
     for (const char* text : {"3715733", "371573311", "3715733x", "37157331 1", ""}) {
         EXPECT_EQ(netplay_bios_parse_crc(text), 0u) << text;
