@@ -145,8 +145,8 @@ const std::vector<uint32_t> HANDLER = {
     special(37, DIGEST, SCRATCH, DIGEST),
     immediate(12, K1, K1, 0x7C),  // andi: 0 for an interrupt
     bne(K1, 0, 5),
-    lui(SCRATCH, 0x1F80),
-    sw(0, 0x1070, SCRATCH),
+    lui(SCRATCH, PORT_IRQ_STATUS >> 16),
+    sw(0, PORT_IRQ_STATUS & 0xFFFF, SCRATCH),
     jr(K0),
     RFE,
     NOP,

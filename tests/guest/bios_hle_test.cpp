@@ -34,7 +34,7 @@ const PsxBiosBackend backend = {
     .dispatch_call =
         [](CPUState* cpu, uint32_t pc, uint32_t ret) {
             EXPECT_EQ(cpu->gpr[GPR_RA], ret);
-            s_handler_calls += pc == HANDLER && ret == 0x638;
+            s_handler_calls += pc == HANDLER && ret == image.deliver_event_ret;
             cpu->gpr[GPR_V0] = 99;
         },
 };
