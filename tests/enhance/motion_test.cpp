@@ -50,7 +50,8 @@ TEST_F(Motion, IsInterpolatedIfItContinuesFromTheLastFrame) {
     PSXMotionStats stats;
     EXPECT_EQ(frame(7, 4000, -100, 0, 0.25, &stats), 0u);
     EXPECT_EQ(stats.unmatched, 5u);
-    EXPECT_EQ(frame(9, 100, 100, 201, 0.75, &stats), 3u) << "two frames on: 200 is not too far";
+    EXPECT_EQ(frame(9, 100, 100, 201, 0.75, &stats), 3u)
+        << "two frames have passed, so a change of 200 is accepted";
     EXPECT_EQ(stats.rejected, 1u);
     EXPECT_EQ(stats.unmatched, 1u);
     EXPECT_EQ(stats.frames, 2u);
@@ -124,8 +125,8 @@ TEST_F(Projections, AreInterpolatedBetweenTwoFrames) {
     EXPECT_EQ(replay(turned(0, 40), 0x8000), 120);
     EXPECT_EQ(cpu.gte_ctrl[gte::TR], 40u) << "the game's own matrix is back";
     EXPECT_EQ(replay(turned(0, 40), 0), 100);
-    EXPECT_EQ(replay(turned(0, 40), 0x20000), 140) << "never beyond this frame";
-    EXPECT_EQ(replay(turned(0, 41), 0x8000), 141) << "this matrix was not in the frame";
+    EXPECT_EQ(replay(turned(0, 40), 0x20000), 140) << "never beyond the newer frame";
+    EXPECT_EQ(replay(turned(0, 41), 0x8000), 141) << "the frame had no such matrix";
     EXPECT_EQ(project(turned(0, 40)), 140) << "outside passes nothing changes";
 }
 
@@ -156,8 +157,9 @@ TEST(FrameBlend, IsTheMeanOfTwoImages) {
     EXPECT_EQ(second[0], 0xFF00007Fu);
     EXPECT_EQ(second[1], 0x02030405u);
     EXPECT_EQ(brannic_frame_blend_apply_holding(blend.get(), third, 2, 1, 8), 1);
-    EXPECT_EQ(third[0], 0xFF000080u) << "blended with the second image as it was before";
-    EXPECT_EQ(brannic_frame_blend_apply(blend.get(), third, 1, 2, 4), 0) << "of another size";
+    EXPECT_EQ(third[0], 0xFF000080u) << "blended with the original second image";
+    EXPECT_EQ(brannic_frame_blend_apply(blend.get(), third, 1, 2, 4), 0)
+        << "images of different sizes are not blended";
 }
 
 }  // namespace

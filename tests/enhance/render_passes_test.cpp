@@ -47,12 +47,12 @@ TEST(PassPlan, PlansAsManyFramesAsThereIsTimeFor) {
     in.budget = 20;
     EXPECT_EQ(plan(in, 3), (Phases{16384, 49152})) << "spread over the span";
     in.cost = 0;
-    EXPECT_EQ(plan(in, 3), (Phases{32768})) << "one pass shows what they cost";
+    EXPECT_EQ(plan(in, 3), (Phases{32768})) << "one pass is drawn to measure the cost";
     in.budget = 0;
     EXPECT_EQ(plan(in, 3), Phases());
     in = all;
     in.first_present = 1400;
-    EXPECT_EQ(plan(in, 0), Phases()) << "the next present is the next frame's";
+    EXPECT_EQ(plan(in, 0), Phases()) << "the next present already shows the next frame";
     in.span_length = NAN;
     EXPECT_EQ(plan(in, 0), Phases());
 }
@@ -102,7 +102,8 @@ TEST(PassPlan, NewGenerationsReplaceTheOldest) {
     const uint64_t serials[] = {7, 5, 6};
     EXPECT_EQ(render_pass_generation_write(0, 0b001, serials, 3), 1);
     EXPECT_EQ(render_pass_generation_write(0, 0b111, serials, 3), 1);
-    EXPECT_EQ(render_pass_generation_write(1, 0b111, serials, 3), 2) << "never the current one";
+    EXPECT_EQ(render_pass_generation_write(1, 0b111, serials, 3), 2)
+        << "the current generation is never replaced";
     EXPECT_EQ(render_pass_generation_oldest(0, serials, 3), -1);
 }
 
@@ -143,7 +144,7 @@ TEST(StereoShedding, RetriesPeriodically) {
         EXPECT_FALSE(draw(12)) << i;
     }
     EXPECT_EQ(stereo_shed_policy_pair_age_ms(policy, now), 9u * 16);
-    EXPECT_TRUE(draw(12)) << "a probe";
+    EXPECT_TRUE(draw(12)) << "one pair is drawn to measure the cost again";
     EXPECT_FALSE(draw(12)) << "the host is still too slow";
     now += 250;
     EXPECT_TRUE(draw(9));

@@ -153,6 +153,7 @@ class ReferenceGpu {
         }
     }
 
+    // Reads the area of an upload or download from the command.
     void transfer(int (&area)[4], int& left) const {
         const uint32_t* w = words_.data();
         area[0] = w[1] & 1023;

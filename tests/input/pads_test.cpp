@@ -16,7 +16,7 @@ class PadTest : public SerialTest {
   protected:
     PadTest() {
         sio_set_pad_connected(0, 1);
-        sio_set_pad_state_slot(0, 0x7BFE);
+        sio_set_pad_state_slot(0, 0x7BFE);  // sent as 0xFE, 0x7B
         sio_set_pad_sticks(0, 0x11, 0x22, 0x33, 0x44);
     }
     ~PadTest() override { sio_set_legacy_cfg(0); }

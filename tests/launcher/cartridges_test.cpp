@@ -121,7 +121,8 @@ TEST(RomPatches, IpsPatchesCanExtendTheFile) {
     EXPECT_EQ(patch("PATCH\0\0\7\0\0\0\3-EOF"sv), bytes("abcdef\0---"sv));
     EXPECT_EQ(patch("IPS32\0\0\0\1\0\1XEEOF"sv), bytes("aXcdef"));
     EXPECT_EQ(patch("PATCH\0\0\1\0\x9XYEOF"sv), std::nullopt);
-    EXPECT_EQ(patch("IPS32\xF0\0\0\0\0\1XEEOF"sv), std::nullopt) << "gigabytes";
+    EXPECT_EQ(patch("IPS32\xF0\0\0\0\0\1XEEOF"sv), std::nullopt)
+        << "the result would have gigabytes";
     EXPECT_EQ(patch("PAT"sv), std::nullopt);
 }
 

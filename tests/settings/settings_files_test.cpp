@@ -81,7 +81,7 @@ TEST_F(SettingsFile, RewritesOnlyChangedLines) {
         "[video]\r\nvsync = on\r\nfullscreen=true\r\n[hotkeys]\r\nfast_forward_speed = 2.50";
     const UserSettings settings = read(text);
     EXPECT_EQ(settings.audio.volume, 35);
-    EXPECT_EQ(settings.hotkeys.fast_forward_speed, 2.5) << "a slip costs its own line only";
+    EXPECT_EQ(settings.hotkeys.fast_forward_speed, 2.5) << "an error only affects its own line";
     EXPECT_THAT(settings.remarks, Contains(HasSubstr("line 9: ")));
 
     const auto path = folder_ / "settings.toml";

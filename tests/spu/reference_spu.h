@@ -144,6 +144,7 @@ class ReferenceSpu {
 
     static int32_t clamp(int32_t value) { return std::clamp(value, -0x8000, 0x7FFF); }
     static int32_t times(int32_t a, int32_t b) { return int32_t(uint32_t(a) * uint32_t(b)) >> 15; }
+    // Returns the voice's bit in a mask that consists of this register and the next one.
     bool bit(int word, int v) const { return registers[word + v / 16] >> v % 16 & 1; }
     int32_t get(uint32_t at) const { return int16_t(ram[at] | ram[at + 1] << 8); }
     void put(uint32_t at, int32_t value) {
@@ -162,6 +163,7 @@ class ReferenceSpu {
         return value & 0x8000 ? state.level : int16_t(value * 2);
     }
 
+    // Advances an envelope by one sample. At the rate `frozen`, it doesn't move.
     static void envelope(int32_t& level, int32_t& counter, int rate, bool down, bool exponential,
                          int frozen) {
         int32_t step = down ? (rate & 3) - 8 : 7 - (rate & 3);
@@ -366,10 +368,12 @@ class ReferenceSpu {
 
     Voice voices_[24];
     Sweep main_sweep_[2];
-    bool volumes_move_ = false;
-    uint32_t capture_ = 0, reverb_at_ = 0;
+    bool volumes_move_ = false;  // see begin_mixing()
+    uint32_t capture_ = 0;       // position in the capture buffers
+    uint32_t reverb_at_ = 0;     // position in the reverb's memory
     uint16_t noise_ = 0;
     int32_t noise_timer_ = 0;
-    bool reverb_computes_ = false;
-    int32_t latch_[2] = {}, wet_[2] = {};
+    bool reverb_computes_ = false;  // true for every second sample
+    int32_t latch_[2] = {};         // the reverb's input of the previous sample
+    int32_t wet_[2] = {};           // the reverb's latest output
 };

@@ -58,6 +58,7 @@ def selfcheck(*game):
     reports = [line for line in lines if re.search("selfcheck win#.* (PASS|FAIL|aborted)", line)]
     print("\n".join(reports))
     assert len(reports) >= 5
+    # Each check replays 32 frames several times. The injected fault is a difference in RAM halfway.
     for report in reports:
         assert "PASS" in report and "mismatched=1/32; restore-drift 0/32" in report
     faults = [line for line in lines if "COLD idx=16 parts=ram " in line]
