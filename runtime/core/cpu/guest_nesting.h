@@ -8,6 +8,7 @@
 #include "codegen/overlay_loader.h"
 #include "guest/function_overrides.h"
 
+// Copies of global variables; guest_nesting.cpp says of which.
 struct GuestNesting {
     int dispatch_depth = 0;
     int call_bail = 0;

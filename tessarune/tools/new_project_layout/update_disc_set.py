@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Records which discs belong to a game: update_disc_set.py --game-toml FILE DISC...
 
-The list is written to the game's own configuration, which is made for the first of these discs.
-FILE is the one that the launcher has used so far."""
+The list is written to the configuration that is generated for the game on the first disc. FILE, the
+configuration that the launcher has used so far, is accepted but neither read nor changed."""
 
 import argparse
 import os
