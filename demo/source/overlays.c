@@ -40,6 +40,7 @@ Movie* load_movie(void) {
 
 void load_title(Title* title) {
     load("cdrom:\\PARTS\\TITLE.OVL;1", TITLE_ADDRESS);
+    // overlays/title_begin.S has both entry points.
     title->show = (void (*)(void))TITLE_ADDRESS;
     title->show_after_round = (void (*)(int))(TITLE_ADDRESS + 4);
 }

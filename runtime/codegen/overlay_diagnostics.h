@@ -61,7 +61,7 @@ static inline uint32_t overlay_loader_get_inprogress(void) {
 static inline uint32_t overlay_loader_native_inprogress(void) {
     return g_overlay_running_entry;
 }
-int overlay_loader_call_unit_depth(void);
+int overlay_loader_call_unit_depth(void);  // returns g_call_unit_depth
 const char* overlay_loader_last_msg(void);
 
 // Return the number of code checks that were answered without reading RAM, the sizes of the

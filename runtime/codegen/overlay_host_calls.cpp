@@ -50,7 +50,8 @@ struct {
     } checks = {};
 } s;
 
-// Returns true if calls that run as a unit (g_call_unit_depth) make no interrupt checks.
+// Returns true if libraries make no interrupt checks while the interpreter waits for a call to
+// return (g_call_unit_depth).
 bool defers_in_units() {
     static const bool on = [] {
         const char* const text = environment_text("PSX_OVERLAY_UNIT_IRQ_DEFER");

@@ -99,14 +99,12 @@ inline uint32_t psx_netplay_rb_sticky_bb_pc(void) {
 }
 inline int psx_netplay_rb_rtt_estimate_ms(void) { return 0; }
 inline int np_sched_pre_admit(void) { return 0; }
+inline int psx_netplay_rb_recover_null_pc(CPUState*, uint32_t* /*pc*/) { return 0; }
 
 // clang-format on
 
 // ---- Other results ----
 
-inline int psx_netplay_rb_recover_null_pc(CPUState*, uint32_t* /*pc*/) {
-    return 0;
-}
 inline int np_sched_real_delay_enabled(void) {
     return 1;
 }
@@ -114,7 +112,7 @@ inline const char* np_sched_admit_stall_tag(void) {
     return "";
 }
 
-// `reason` may be null.
+// The numbers are ignored. `reason` may be null.
 inline int np_sched_on_remote_miss(int, int, int, int, int, const char** reason) {
     if (reason) {
         *reason = "stub";

@@ -24,7 +24,9 @@ static inline int psx_vsync_query_hle_try(CPUState* cpu, uint32_t pc) {
 }
 
 // Sets the guest addresses of the function and of the variables that it reads: the number of
-// VBlanks, the pointers to GPUSTAT and to root counter 1, and the last value of that counter.
+// VBlanks, the pointers to GPUSTAT and to root counter 1, and the last value of that counter. The
+// time of each instruction is known in advance, so the function must have the same code as the one
+// in demo/source/vsync.S.
 void psx_vsync_query_hle_configure(uint32_t function, uint32_t counter, uint32_t gpustat_pointer,
                                    uint32_t timer1_pointer, uint32_t timer1_cache);
 
