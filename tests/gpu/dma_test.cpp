@@ -25,7 +25,7 @@ constexpr uint32_t MDEC_DATA = PORT_MDEC, MDEC_CONTROL = PORT_MDEC + 4;
 constexpr uint32_t MDEC_DECODE = 1u << 29, MDEC_SET_SCALE = 3u << 29, MDEC_ENABLE_DMA = 3u << 29;
 constexpr uint32_t COUNTER_2 = PORT_TIMERS + 0x20;
 
-constexpr uint32_t ALL_ENABLED = 0x0FEDCBA8 | 0x08888888;  // in DPCR
+constexpr uint32_t ALL_ENABLED = 0x07654320 | 0x08888888;  // DPCR, with priorities
 constexpr uint32_t DMA_IRQ = 1u << IRQ_DMA;
 
 // Values of CHCR that start a transfer: from RAM to the device (send), or the other way.

@@ -44,7 +44,7 @@ static uint32_t build_list(void) {
 }
 
 int main(void) {
-    DMA_ENABLE = 0x0FEDCBA8 | 0x08888888;  // priorities, and all channels
+    DMA_ENABLE = 0x07654320 | 0x08888888;  // priorities, and all channels
     TIMER_MODE(2) = 0;                     // counts every cycle
 
     time_channel("ordering table cleared", DMA_CLEAR, buffer + 2047, 2048,

@@ -72,7 +72,7 @@ static void check_image(const char* name, int pixel_bits, int tolerance) {
 }
 
 int main(void) {
-    DMA_ENABLE = 0x0FEDCBA8 | 0x08888888;  // priorities, and all channels
+    DMA_ENABLE = 0x07654320 | 0x08888888;  // priorities, and all channels
     MDEC_CONTROL = MDEC_RESET;
     MDEC_CONTROL = MDEC_ENABLE_DMA;
     send(SET_SCALE_TABLE, scale_table, sizeof scale_table);
