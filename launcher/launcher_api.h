@@ -315,7 +315,7 @@ typedef struct BrannicLauncherCSettings {
     int32_t multitap;            // more than two controllers
     int32_t multitap_analog;     // controllers on it have sticks
     int32_t player_keys[8][24];  // each button's scancode, if bindings_in_settings is set; 0: none
-    int32_t player_pads[8][24];  // the same for gamepads: shortcut codes
+    int32_t player_pads[8][24];  // each button's shortcut code, for gamepads
     int32_t fast_forward_speed;  // in units of 1 / fast_forward_preset
     int32_t assist_keys[8];      // scancodes
     int32_t assist_pads[8];      // shortcut codes, see input/shortcut_codes.h

@@ -58,7 +58,7 @@ std::string field_text(const char (&field)[Size]) {
     return one_line({field, strnlen(field, Size)});
 }
 
-// Calls a callback that returns a text, and puts the text on a single line. Returns "" if there is
+// Calls a callback that returns a string, and puts it on a single line. Returns "" if there is
 // none.
 inline std::string lobby_text(const LauncherModel& m, const char* (*LobbyService::*slot)(void*)) {
     const char* const text = lobby_ask(m, slot, nullptr);

@@ -17,7 +17,7 @@ enum N64BindingKind {
     N64_BUTTON,   // this and the next two: SDL's gamepad buttons and axes
     N64_AXIS_UP,  // to higher values: right, down, or a pressed trigger
     N64_AXIS_DOWN,
-    N64_JOYSTICK_BUTTON,  // the same for joysticks that aren't gamepads
+    N64_JOYSTICK_BUTTON,  // this and the next two: joysticks that aren't gamepads
     N64_JOYSTICK_AXIS_UP,
     N64_JOYSTICK_AXIS_DOWN,
     N64_KINDS

@@ -47,8 +47,8 @@ bool verify_disc(const LaunchState& launch) {
     return true;
 }
 
-// Returns the port whose devices the local player uses, for matches that name one that doesn't
-// exist.
+// Returns the port whose devices the local player uses if the match's configuration names a port
+// that doesn't exist.
 int choose_input_player() {
     return g_players[0].kind == INPUT_NONE && g_players[1].kind != INPUT_NONE ? 1 : 0;
 }
