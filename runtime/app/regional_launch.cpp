@@ -18,6 +18,7 @@ namespace TessaruneV4::regional {
 
 namespace {
 
+// An edition of the program, as listed in the catalogue.
 struct Profile {
     std::string id;      // boot serial of the edition's disc
     std::string sha256;  // of the whole image file

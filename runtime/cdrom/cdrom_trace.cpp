@@ -356,6 +356,7 @@ int cdrom_timing_stats_json(char* buffer, size_t size) {
     if (!buffer || size == 0) {
         return 0;
     }
+    // Sectors are grouped by how late they were, in cycles. These are the groups' upper limits.
     static constexpr uint64_t LATE_LIMITS[] = {0, 64, 1024, 5000, UINT64_MAX};
     const uint64_t records = timing_ring.total() - window.first_record;
     const uint64_t dropped = records - std::min<uint64_t>(records, timing_ring.CAPACITY);

@@ -14,7 +14,9 @@ struct SwPoint {
     int x, y;
 };
 
-// Calculates the x of an edge at any row that it crosses, in 32.32 fixed point.
+// Calculates the x of an edge at any row that it crosses, in 32.32 fixed point. The edge starts
+// 2^-21 short of the pixel after its corner, and its step is rounded away from 0. This decides
+// exactly which pixels belong to a triangle (see soft_triangles.cpp).
 struct SwEdge {
     int64_t x;     // at row `y`
     int64_t step;  // from one row to the next
@@ -106,10 +108,10 @@ struct SwTexturedTriangle {
     SwFloats coordinates[3];  // u, v
     SwFloats colors[3];       // red, green, blue of each corner in 5 bits; 16 is neutral
     SwShading shading;
-    PixelRect texels;  // u and v of the corners
+    PixelRect texels;  // the range of u and v
     SwTexelLimits limits;
     bool perspective;
-    float weights[3];
+    float weights[3];  // of the corners, only if `perspective` is set
 };
 
 // Calls `function` with texture depth, shading and blend mode as compile-time constants.

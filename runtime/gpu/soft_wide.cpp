@@ -185,6 +185,7 @@ void sw_wide_feedback_rect(int from_key, int from_x, int from_y, int to_x, int t
     for (int y = area.y0; y <= area.y1; ++y) {
         for (int x = area.x0; x <= area.x1; ++x) {
             if (const uint16_t pixel = from.row(y)[x]) {
+                // Only texels with the mask bit are blended, so it is set for all of them.
                 sw_put_texel(to.row(y + dy)[x + dx], pixel | MASK_BIT, red >> 3, green >> 3,
                              blue >> 3, raw != 0);
             }

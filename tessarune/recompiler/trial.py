@@ -3,12 +3,15 @@ reach. It is enabled in game.toml:
 
     [recompiler.trial]
     timed_loads = ["0x80010000"]     # functions whose word loads are timed one by one
-    forced_slices = ["0x80010040"]   # blocks that run precisely whenever precise slices are on
+    forced_slices = ["0x80010040"]   # blocks that are always interpreted while precise slices are on
     leaders = true                   # every block reports to the load/store recorder
     planted_error = "0x80010000"     # a function that computes something wrong
 
     [data_shards]
     funcs = ["0x80010000"]           # functions whose calls are recorded and replayed
+
+These features are explained in runtime/core/code: precise_slices.h, load_store_shadow.h and
+data_shards.h.
 """
 
 from .config_file import address
