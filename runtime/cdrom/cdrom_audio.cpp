@@ -54,7 +54,7 @@ void send_to_spu(StereoFrame* frames, int count) {
 // position alternates between the time on the disc and the time since the start of the track. Bit 7
 // of the seconds marks the latter.
 void report_position(uint32_t lba, int peak) {
-    const uint32_t frame = (lba + LEAD_IN_FRAMES) % DISC_FRAMES_PER_SECOND;
+    const uint32_t frame = (lba + FRAMES_BEFORE_LBA_0) % DISC_FRAMES_PER_SECOND;
     if (!drive.has_mode(MODE_REPORT) || drive.irq_flag != NO_INTERRUPT ||
         frame % REPORT_EVERY_FRAMES != 0) {
         return;
@@ -62,7 +62,8 @@ void report_position(uint32_t lba, int peak) {
     const int64_t start = iso_cdda_track_start_lba(disc, uint32_t(drive.cdda_track));
     const uint8_t index = lba >= start;  // 0 in the track's pregap
     const bool relative = frame / REPORT_EVERY_FRAMES % 2 == 1;
-    const auto time = disc_time(relative ? std::abs(lba - start) : int64_t(lba) + LEAD_IN_FRAMES);
+    const auto time =
+        disc_time(relative ? std::abs(lba - start) : int64_t(lba) + FRAMES_BEFORE_LBA_0);
     respond(DATA_READY,
             {drive.status, to_bcd(uint32_t(drive.cdda_track)), index, time[0],
              uint8_t(time[1] | (relative ? 0x80 : 0)), time[2], uint8_t(peak), uint8_t(peak >> 8)});

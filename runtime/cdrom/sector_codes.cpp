@@ -106,7 +106,7 @@ void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_t
     out[1] = to_bcd(track);
     out[2] = 1;  // index
     const auto relative = disc_time(into_track);
-    const auto absolute = disc_time(int64_t(lba) + LEAD_IN_FRAMES);
+    const auto absolute = disc_time(int64_t(lba) + FRAMES_BEFORE_LBA_0);
     std::copy(relative.begin(), relative.end(), out + 3);
     std::copy(absolute.begin(), absolute.end(), out + 6);
     out[9] = 0;

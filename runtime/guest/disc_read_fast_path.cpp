@@ -118,7 +118,7 @@ void start(CPUState* cpu) {
         cpu->write32(sp + 28 + 4 * i, cpu->gpr[S0 + i]);
     }
     cpu->write32(sp + 72, cpu->gpr[GPR_A2]);
-    const uint32_t frames = cpu->gpr[GPR_A1] + LEAD_IN_FRAMES;
+    const uint32_t frames = cpu->gpr[GPR_A1] + FRAMES_BEFORE_LBA_0;
     cpu->write8(sp + 16, to_bcd(frames / DISC_FRAMES_PER_MINUTE));
     cpu->write8(sp + 17, to_bcd(frames / DISC_FRAMES_PER_SECOND % 60));
     cpu->write8(sp + 18, to_bcd(frames % DISC_FRAMES_PER_SECOND));
@@ -186,7 +186,7 @@ void OpenBIOS_func_1FC03A78(CPUState* cpu) {
     switch (state) {
         case 0:
         case START:
-            if (cpu->gpr[GPR_A1] > uint32_t(INT32_MAX - LEAD_IN_FRAMES)) {
+            if (cpu->gpr[GPR_A1] > uint32_t(INT32_MAX - FRAMES_BEFORE_LBA_0)) {
                 psx_lle_OpenBIOS_func_1FC03A78(cpu);
                 return;
             }

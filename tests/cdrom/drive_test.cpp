@@ -150,7 +150,7 @@ class DriveTest : public ConsoleTest {
     }
 
     void seek_to(int lba) {
-        const auto time = disc_time(lba + LEAD_IN_FRAMES);
+        const auto time = disc_time(lba + FRAMES_BEFORE_LBA_0);
         run(SETLOC, Bytes(time.begin(), time.end()));
     }
 

@@ -33,7 +33,7 @@ constexpr uint8_t SUBMODE_MOVIE_SOUND = SUBMODE_AUDIO | SUBMODE_FORM2 | SUBMODE_
 inline Bytes mode2_sector(int32_t lba, const Bytes& data, uint8_t submode = SUBMODE_DATA,
                           uint8_t file = 0, uint8_t channel = 0, uint8_t coding = 0) {
     Bytes sector(RAW_SECTOR_BYTES);
-    const auto time = disc_time(lba + LEAD_IN_FRAMES);
+    const auto time = disc_time(lba + FRAMES_BEFORE_LBA_0);
     std::copy(time.begin(), time.end(), &sector[RAW_HEADER]);
     sector[RAW_MODE] = 2;
     for (size_t copy : {RAW_SUBHEADER, RAW_SUBHEADER + 4}) {
