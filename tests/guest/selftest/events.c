@@ -1,8 +1,6 @@
 // Tests events: before and after they are enabled, and with a handler that delivers its own event.
 #include "selftest.h"
 
-#define CLASS_OWN 0xF3000001u
-
 static volatile int calls;
 
 static void count_call(void) {

@@ -24,6 +24,7 @@ int memcmp(const void* a, const void* b, size_t size);
 #define CLASS_CD 0xF0000003u
 #define CLASS_EXCEPTION 0xF0000010u
 #define CLASS_CARD_DRIVER 0xF0000011u
+#define CLASS_OWN 0xF3000001u  // for events that only the program itself delivers
 #define CLASS_CARD_FILES 0xF4000001u
 
 enum {
