@@ -1,8 +1,10 @@
 // The lobby service: the callbacks with which the calling program offers netplay, for the lobby
 // pages and for starting matches. A callback is null if its function isn't offered. Callbacks that
 // fetch something return 0 if it doesn't exist; callbacks that do something return 0 on success.
-// Their order is part of the interface. Parameters named `one` or `zero` always have that value. In
-// names and comments, the host is the player who opened the room.
+// Their order is part of the interface. Parameters named `one` or `zero` always have that value.
+//
+// In names and comments, a lobby that the player has opened or joined is called a room. The host is
+// the player who opened it, and the guests are those who joined it.
 #pragma once
 
 #include <stddef.h>

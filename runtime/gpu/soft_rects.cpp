@@ -1,5 +1,6 @@
-// Rectangles, lines, fills, copies and transfers. Drawing obeys the draw area and the mask bits;
-// fills and transfers don't, and wrap around VRAM's edges instead.
+// Rectangles, lines, fills, copies and transfers. Rectangles and lines obey the draw area and the
+// mask bits. The others ignore the draw area and wrap around VRAM's edges; of these, only copies
+// obey the mask bits. For uploads, the GPU has applied them already (gpu/gp0_commands.cpp).
 
 #include <cstdlib>
 #include <cstring>

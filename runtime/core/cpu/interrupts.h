@@ -64,8 +64,10 @@ void psx_set_midframe_audio_pump(void (*pump)(void));
 uint32_t psx_spu_sample_event_cycles_to_next(void);
 void psx_spu_sample_event_service(void);
 
-// Calls of the two functions above: all, those that found the events enabled, and the reasons why
-// others did not.
+// Diagnostic counters. `queries` counts calls of psx_spu_sample_event_cycles_to_next(), and
+// `service_checks` calls of psx_spu_sample_event_service(). `enabled_...` counts those that found
+// the events enabled, and `rejected_...` the reasons why other queries did not. `pumps` counts how
+// often the sound was mixed.
 typedef struct SpuSampleEventStats {
     uint64_t queries, enabled_queries;
     uint64_t rejected_off, rejected_no_pump, rejected_spu_irq_off;
