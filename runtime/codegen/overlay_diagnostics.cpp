@@ -227,7 +227,7 @@ int overlay_loader_dump_candidates_at(uint32_t pc, char* text, int size) {
         const OverlayCandidate& c = g_overlays.candidates[size_t(i)];
         if (!dump.record("{\"index\":%d,\"addr\":\"0x%08X\",\"seg\":\"0x%08X\",%s,"
                          "\"device_touch\":%d}",
-                         i, c.entry, c.segment, facts_of(c).c_str(), c.device_touch)) {
+                         i, c.entry, c.segment, facts_of(c).c_str(), c.must_interpret)) {
             break;
         }
     }

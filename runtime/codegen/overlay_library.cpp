@@ -91,7 +91,7 @@ void add_candidate(const OverlayManifestRecord& record, PsxGuestFunction functio
     g_overlays.range_links_full |=
         !g_overlays.by_page.add(index, *candidate.code, MAX_OVERLAY_RANGE_LINKS);
     g_overlays.exact_entries.set(candidate.entry / 4);
-    g_overlays.known_candidates++;
+    g_overlays.candidate_changes++;
     candidate.counted_valid = overlay_code_matches(*candidate.code);
     g_overlays.count.valid_candidates += candidate.counted_valid;
 }

@@ -256,7 +256,7 @@ void record(OverlayCandidate& candidate, const ShadowDivergence& divergence,
             const CPUState& interpreted) {
     s.divergences++;
     candidate.diff_passes = 0;
-    candidate.device_touch = true;
+    candidate.must_interpret = true;
     if (divergence.kind == SWITCHED_THREAD && !candidate.disabled) {
         overlay_candidate_disable(candidate);
         loader_log("blacklist shadow scheduler divergence 0x%08X", candidate.entry);
@@ -327,7 +327,7 @@ void shadow_escape_cleanup() {
         return;
     }
     if (OverlayCandidate* const candidate = g_overlay_shadow.candidate) {
-        candidate->device_touch = true;
+        candidate->must_interpret = true;
         candidate->diff_passes = 0;
         s.native_escapes++;
     }

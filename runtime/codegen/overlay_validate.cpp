@@ -236,7 +236,7 @@ int32_t overlay_find_by_range(uint32_t segment, uint32_t physical) {
     struct Answer {
         uint32_t key;
         int32_t candidate;
-        uint64_t known_candidates, code_writes;  // 0: nothing is remembered
+        uint64_t candidate_changes, code_writes;  // 0: nothing is remembered
     };
     static std::array<Answer, 16384> answers;
 
@@ -245,7 +245,7 @@ int32_t overlay_find_by_range(uint32_t segment, uint32_t physical) {
     }
     const uint32_t key = segment | physical;
     Answer& answer = answers[key * 14769u % answers.size()];
-    if (answer.key == key && answer.known_candidates == g_overlays.known_candidates) {
+    if (answer.key == key && answer.candidate_changes == g_overlays.candidate_changes) {
         if (answer.code_writes == g_overlays.code_writes) {
             const bool disabled =
                 answer.candidate >= 0 && g_overlays.candidates[size_t(answer.candidate)].disabled;
@@ -276,7 +276,7 @@ int32_t overlay_find_by_range(uint32_t segment, uint32_t physical) {
             consider(index);
         }
     }
-    answer = {key, best, g_overlays.known_candidates, g_overlays.code_writes};
+    answer = {key, best, g_overlays.candidate_changes, g_overlays.code_writes};
     return best;
 }
 
