@@ -61,7 +61,7 @@ std::string overlay_cache_folder(const std::string& root, const std::string& gam
 }
 
 bool psx_overlay_cache_name_parse(const std::string& name, OverlayCacheFile* file) {
-    constexpr size_t TWO_WORDS = 20, THREE_WORDS = 29;
+    constexpr size_t TWO_WORDS = 20, THREE_WORDS = 29;  // lengths of the two kinds of names
     uint32_t ignored;
     const std::string_view text = name;
     return (text.size() == TWO_WORDS || (text.size() == THREE_WORDS && text[17] == '_' &&

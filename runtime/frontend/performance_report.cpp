@@ -47,7 +47,7 @@ struct Totals {
 };
 
 std::array<uint64_t, FRAME_WORK_KINDS> work_us;
-uint64_t guest_since = 0;
+uint64_t guest_since = 0;  // when the guest continued after the last frontend step; 0: never
 
 Totals totals_now() {
     Totals now;

@@ -35,6 +35,8 @@ uint8_t g_code_page_interest[CODE_PAGE_COUNT];
 uint32_t g_code_changes = 1;
 uint32_t g_dirty_ram_code_gen = 1;
 uint32_t g_text_code_gen = 1;
+
+// Start-up replaces these defaults with the game's own addresses (app/apply_game_config.cpp).
 uint32_t g_text_image_lo = PSX_KERNEL_RAM_END;
 uint32_t g_overlay_region_floor = 0x98000;
 

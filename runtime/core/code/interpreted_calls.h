@@ -1,5 +1,5 @@
-// Calls made by interpreted code. If the callee has compiled code or an override, that is run, and
-// then returns to the interpreter. Emulation thread only.
+// Calls made by interpreted code. If the callee has compiled code or an override, this runs it
+// before the interpreter continues. Emulation thread only.
 #pragma once
 
 #include <stdint.h>

@@ -42,7 +42,8 @@ void ls_func_enter(uint32_t entry, const CPUState* cpu);
 void ls_func_exit(uint32_t entry, const CPUState* cpu, int ran_compiled);
 
 // ---- Windows ----
-// A window is the range of guest frames to check. A last frame of 0 disables the check.
+// A window is the range of guest frames to check. A last frame of 0 disables the check. With
+// "record only", code is recorded and counted as checked, but not replayed.
 
 void ls_func_set_window(uint32_t first_frame, uint32_t last_frame);
 void ls_func_set_record_only(int on);
