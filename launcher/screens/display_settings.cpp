@@ -181,7 +181,8 @@ void rows_scanlines(LauncherModel& m) {
 }
 
 void rows_frame_interpolation(LauncherModel& m) {
-    if (m.game.frame_interp_offered && m.settings.renderer != 0) {
+    constexpr int SOFTWARE = 0;  // this renderer can't interpolate frames
+    if (m.game.frame_interp_offered && m.settings.renderer != SOFTWARE) {
         row_checkbox(m, "Frame interpolation", m.settings.frame_interp,
                      launcher_model_toggle_frame_interp);
         if (m.settings.frame_interp) {

@@ -1,4 +1,5 @@
-// The parts of the game panel that the first-run setup uses, too. Main thread.
+// Parts of the game panel that other files use: the result of the disc check, and cover art. Main
+// thread.
 #pragma once
 
 #include <filesystem>
@@ -29,6 +30,7 @@ std::filesystem::path folder(const std::filesystem::path& root, std::string_view
 // rest.
 int rank(const std::filesystem::path& picture);
 
+// Returns the pictures in the folder for a serial, sorted by rank and name.
 std::vector<std::filesystem::path> scan(const std::filesystem::path& root, std::string_view serial);
 
 }  // namespace launcher_artwork

@@ -81,9 +81,10 @@ const ThemeColor& state_color(const BrannicLauncherCModResource& resource) {
     if (resource.ready) {
         return is_texture_pack(resource) ? g_th->ok : g_th->accent_alt;
     }
-    const bool may_lack = status == "Not installed" || status == "No texture pack installed" ||
-                          (!resource.required && !*resource.path);
-    return may_lack ? g_th->text_dim : g_th->warn;
+    const bool may_be_missing = status == "Not installed" ||
+                                status == "No texture pack installed" ||
+                                (!resource.required && !*resource.path);
+    return may_be_missing ? g_th->text_dim : g_th->warn;
 }
 
 void open_folder(LauncherModel& m, const BrannicLauncherCModResource& resource) {
