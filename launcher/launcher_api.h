@@ -79,10 +79,10 @@ typedef struct BrannicLauncherCModFeature {
     char source_name[128];
     char source_url[256];
     char group[96];
-    char diagnostic[256];  // what is wrong with the feature, or a note about it
+    char diagnostic[256];  // what is wrong, or that the feature is for another game
     int32_t enabled;
     int32_t option_count;
-    int32_t has_diagnostic;   // `diagnostic` is a problem, not just a note
+    int32_t has_diagnostic;   // `diagnostic` says what is wrong
     int32_t camera_controls;  // the feature has keys for the camera, which the player can choose
     int32_t hidden;           // only listed while it is enabled
     int32_t channel;          // 0 stable, 1 experimental, 2 developer
