@@ -110,15 +110,15 @@ def car_from_side(length):
                 share = (z - back[0]) / (front[0] - back[0])
                 bottom, top = (a + (b - a) * share for a, b in ((back[4], front[4]), (back[6], front[6])))
         for y in range(side.height):
-            if top is None or not car.height(top) <= (y + 0.5) / scale <= car.height(bottom):
+            if top is None or not car.row_at(top) <= (y + 0.5) / scale <= car.row_at(bottom):
                 side.pixels[y * side.width + x] = None
     key, wheel = car.key_print(scale * 0.62), car.wheel_print(scale * 0.82)
     above = round(scale * 11)
     whole = Canvas(side.width, side.height + above + round(scale * 5))
-    whole.paste(key, round(car.along(-40) * scale - key.width / 2), 0)
+    whole.paste(key, round(car.column_at(-40) * scale - key.width / 2), 0)
     whole.paste(side, 0, above)
     for axle in (-122, 122):
-        whole.paste(wheel, round(car.along(axle) * scale - wheel.width / 2), whole.height - wheel.height)
+        whole.paste(wheel, round(car.column_at(axle) * scale - wheel.width / 2), whole.height - wheel.height)
     return whole
 
 
