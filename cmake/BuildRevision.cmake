@@ -18,7 +18,7 @@ endif()
 execute_process(COMMAND git rev-parse --git-path logs/HEAD WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
     OUTPUT_VARIABLE head_log OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)
 get_filename_component(head_log "${head_log}" ABSOLUTE BASE_DIR ${CMAKE_SOURCE_DIR})
-if(NOT EXISTS ${head_log} OR IS_DIRECTORY ${head_log})
+if(NOT EXISTS ${head_log} OR IS_DIRECTORY ${head_log})  # without Git, it is the source folder
     set(head_log)
 endif()
 add_custom_command(OUTPUT ${build_revision}

@@ -30,6 +30,7 @@
 #undef SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS
 
 #define SDL_MAIN_HANDLED
+// These keep SDL2 from including the compiler's SIMD headers inside the namespace.
 #define SDL_DISABLE_IMMINTRIN_H
 #define SDL_DISABLE_XMMINTRIN_H
 #define SDL_DISABLE_EMMINTRIN_H

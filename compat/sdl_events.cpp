@@ -360,7 +360,7 @@ bool SDL_WaitEventTimeout(SDL_Event* event, Sint32 timeout_ms) {
             refresh_keys();
             return true;
         }
-        timeout_ms = 0;
+        timeout_ms = 0;  // waiting again could exceed the timeout
     }
     refresh_keys();
     return false;

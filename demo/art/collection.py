@@ -40,7 +40,7 @@ def make_collection():
         chunks = pool.map(film.frames_between, cuts, cuts[1:])
         atlas = atlas.result()
         pack_pages = list(pool.map(atlas.pack_page, range(len(atlas.pages))))
-        atlas.pack_images.clear()
+        atlas.pack_images.clear()  # large, and only needed for the pack pages
         frames = [frame for chunk in chunks for frame in chunk]
         return Collection(atlas, pack_pages, sound_effects.result(),
                           b"".join(parts[name].result() for name in music.ORDER),

@@ -75,7 +75,7 @@ enum {
     TIMER_INTERRUPTS = 0x010,  // interrupts at the target
     TIMER_REPEATS = 0x040,     // ... every time, not only once
     TIMER_PERIODIC = TIMER_TO_TARGET | TIMER_INTERRUPTS | TIMER_REPEATS,
-    TIMER_LINES = 0x100,   // timer 1 counts scanlines
+    TIMER_LINES = 0x100,   // timer 1 counts scanlines, timer 0 dots
     TIMER_EIGHTHS = 0x200  // timer 2 counts every eighth cycle
 };
 
