@@ -53,18 +53,18 @@ static void* allocate_table(uint32_t* size, uint32_t wanted) {
     return table;
 }
 
-static void add_missing_device(const Device* device) {
+static void reinstall_device(const Device* device) {
     remove_device(device->name);
     add_device(device);
 }
 
 int add_disc_device(void) {
-    add_missing_device(&disc_device);
+    reinstall_device(&disc_device);
     return 1;
 }
 
 int add_card_device(void) {
-    add_missing_device(&card_device);
+    reinstall_device(&card_device);
     return 1;
 }
 

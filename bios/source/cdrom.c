@@ -27,7 +27,7 @@ static const uint8_t reset_commands[] = {RESET, 0};
 const uint8_t* cd_command;
 
 static struct {
-    uint8_t position[3];
+    uint8_t position[3];  // minute, second and sector, in BCD
     uint8_t mode;
     int sectors_left;
     uint8_t* to;

@@ -13,7 +13,7 @@ memcpy:                             # 0x540
     andi  $t0, $t0, 3
     blez  $a2, 9f
     addu  $a2, $a2, $a0             # the end
-    bnez  $t0, 2f                   # 0x55C
+    bnez  $t0, 2f                   # not all are multiples of 4
     nop
 1:  lw    $t0, 0($a1)
     addiu $a1, $a1, 4

@@ -129,7 +129,7 @@ bool test_kernel(void) {
     EXPECT(CALL_1(ALLOCATE, 100));
 
     EXPECT_EQUAL(put_line_from_small_frame("selftest puts", 0x1234), 0x1234);
-    // Wide characters have Shift JIS codes. The font only has Latin ones; kanji are blank.
+    // Wide characters have Shift-JIS codes. The font only has Latin ones; kanji are blank.
     const uint8_t* minus = find_wide_character(0x817C);
     EXPECT(!minus[0] && minus[2 * 6] && !minus[2 * 12]);
     EXPECT_EQUAL(find_wide_character(0x889F), find_wide_character(0x8140));  // a kanji and a space
