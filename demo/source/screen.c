@@ -57,7 +57,7 @@ void upload(int x, int y, int width, int height, const void* pixels) {
     GP0 = GPU_XY(x, y);
     GP0 = GPU_XY(width, height);
     DMA_ADDRESS(DMA_GPU) = RAM_OFFSET(pixels);
-    DMA_BLOCKS(DMA_GPU) = (width * height / 32) << 16 | 16;
+    DMA_BLOCKS(DMA_GPU) = (width * height / 32) << 16 | 16;  // blocks of 16 words: 32 pixels
     DMA_CONTROL(DMA_GPU) = DMA_START | DMA_IN_BLOCKS | DMA_FROM_RAM;
     wait_for_gpu();
 }

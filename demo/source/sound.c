@@ -8,10 +8,10 @@
 #include "ports.h"
 
 enum {
-    SOUND_MEMORY = 0x1010,  // as in art/c_tables.py
+    SOUND_MEMORY = 0x1010,  // address of the first sound, as in art/c_tables.py
     BLOCK_WORDS = 16,
-    PITCH = 0x800,  // 22050 Hz
-    FIRST_FREE_VOICE = CARS,
+    PITCH = 0x800,            // 22050 Hz
+    FIRST_FREE_VOICE = CARS,  // the voices before it play the engines
     VOICES = 24
 };
 
