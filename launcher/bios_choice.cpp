@@ -187,7 +187,7 @@ void launcher_model_request_bios_path(LauncherModel& m, std::string_view picked)
     }
     if (!answer.needs_backend) {
         m.bios_status_text =
-            fmt::format("{} was not taken: {}", fs::path(path).filename().string(),
+            fmt::format("{} cannot be used: {}", fs::path(path).filename().string(),
                         text_or(answer.message, "That file is not a usable BIOS."));
         m.bios_rejected = true;
         return;

@@ -119,6 +119,8 @@ void launcher_model_toggle_multitap_analog(LauncherModel& m) {
     }
 }
 
+// ---- Virtual stylus ----
+
 bool launcher_model_virtual_stylus_available(const LauncherModel& m) {
     return m.game.virtual_stylus_offered;
 }

@@ -211,7 +211,7 @@ void launcher_model_apply_msu1_patch(LauncherModel& m) {
         return;
     }
     std::fprintf(stderr, "launcher: wrote MSU-1 patched ROM: %s\n", target.c_str());
-    m.msu1_declined = true;
+    m.msu1_declined = true;  // don't offer the patch for the patched copy
     launcher_model_set_rom(m, target.native());
 }
 

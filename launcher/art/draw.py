@@ -102,6 +102,7 @@ def car_from_side(length):
     `length` pixels long."""
     scale = length / car.SIDE_SIZE[0]
     side = car.side_print(scale)
+    # Remove what is above and below the body, whose outline is interpolated between car.SLICES.
     for x in range(side.width):
         z = (x + 0.5) / scale * car.LENGTH / (car.SIDE_SIZE[0] - 1) - car.LENGTH / 2
         top = bottom = None
