@@ -25,8 +25,8 @@ bool contains(const Values& values, int32_t value) {
 }
 
 constexpr int WINDOW_WIDTHS[] = {960, 1280, 1600, 1920};
-constexpr int AUDIO_RATES[] = {32000, 44100, 48000, 32040};
-constexpr int INTERPOLATED_RATES[] = {0, 90, 120, 144, 165, 240};
+constexpr int AUDIO_RATES[] = {32000, 44100, 48000, 32040};  // 32040: the Super Nintendo's own
+constexpr int INTERPOLATED_RATES[] = {0, 90, 120, 144, 165, 240};  // 0: the display's
 constexpr int REWIND_DEPTHS[] = {50, 100, 150, 200};
 constexpr int REWIND_INTERVALS[] = {1, 4, 8, 12, 15, 30};
 constexpr int SAMPLES[] = {0, 2, 4, 8};
@@ -565,6 +565,9 @@ std::string launcher_model_audio_device_label(const LauncherModel& m) {
 }
 
 // ---- Rewind ----
+
+// An invalid depth counts as 50, and an invalid interval as 15, also when the next value is
+// selected.
 
 int valid_rewind_depth(int depth) {
     return contains(REWIND_DEPTHS, depth) ? depth : 50;

@@ -30,12 +30,12 @@ void launcher_texture_free(LauncherTexture& texture);
 
 enum class Picture {
     BOX_ART,
-    PAD,
+    PAD,  // for consoles without separate images of their analog and digital controllers
     PAD_ANALOG,
     PAD_DIGITAL,
-    BRAND,
-    WORDMARK,
-    VERDICT_OK,
+    BRAND,       // the logo next to the game's title
+    WORDMARK,    // the console's name; without this image, it is shown as text
+    VERDICT_OK,  // the first of four results of the disc's check
     VERDICT_WARN,
     VERDICT_BAD,
     VERDICT_NONE,

@@ -32,6 +32,7 @@ void row_bios(const LauncherModel& m, const std::string& value, float button_wid
     align_right(button_width);
 }
 
+// Draws the choice between the built-in BIOS, if the console has one, and an image of the original.
 void draw_retail_bios(LauncherModel& m) {
     constexpr float BROWSE = 96;
     const bool chosen = *m.settings.bios_path;
@@ -71,6 +72,7 @@ void draw_retail_bios(LauncherModel& m) {
     }
 }
 
+// Draws the choice of a BIOS image that the game can't run without.
 void draw_named_bios(LauncherModel& m) {
     constexpr float SELECT = 120;
     const char* name = m.game.bios_required_name;
