@@ -495,6 +495,8 @@ typedef struct BrannicLauncherCGameInfo {
     const char* assist_description;
     const char* credits_text;
     int32_t bindings_in_settings;  // instead of in their own files
+    // The assist controls: shortcuts for rewind, save states, fast-forward and other functions that
+    // the console itself doesn't have.
     const char* const* assist_labels;
     int32_t assist_count;
     int32_t assist_flag;      // ignored

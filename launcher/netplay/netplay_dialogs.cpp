@@ -403,13 +403,13 @@ void draw_report(LauncherModel& m) {
         draw_problem(report.error);
         const Answer answer = form_buttons(
             "Send Report",
-            lobby_offers(m, &LobbyService::moderation_report) && !report.message.empty(), false,
+            lobby_offers(m, &LobbyService::moderation_report) && !report.message_id.empty(), false,
             LARGE);
         if (answer.cancelled) {
             n.report_open = false;
         } else if (answer.accepted) {
             const bool failed =
-                lobby_ask(m, &LobbyService::moderation_report, 1, report.message.c_str(), 1,
+                lobby_ask(m, &LobbyService::moderation_report, 1, report.message_id.c_str(), 1,
                           REASONS[report.reason].code, report.note.c_str());
             report.error = failed ? "Could not send the report. Are you still connected?" : "";
             if (!failed) {

@@ -177,6 +177,7 @@ bool is_mod_listed(const LauncherModel& m, const BrannicLauncherCLobbyMod& mod) 
     return !mod.installed || launcher_mod_package_listed(m.game.mod_provider, package);
 }
 
+// Draws the room's mod plan: the mods that the host has chosen, with buttons to download them.
 void draw_plan(LauncherModel& m) {
     const int count = lobby_ask(m, &LobbyService::lobby_mod_count, 0);
     const int missing = lobby_ask(m, &LobbyService::lobby_missing_mod_count, 0);

@@ -24,8 +24,8 @@ void append(std::string& list, std::string_view item) {
 }
 
 template <typename Use>
-void each_resource(const LauncherModel& m, const std::string& package, const std::string& feature,
-                   const Use& use) {
+void each_required_resource(const LauncherModel& m, const std::string& package,
+                            const std::string& feature, const Use& use) {
     const BrannicLauncherCModProvider* mods = m.game.mod_provider;
     if (!mods) {
         return;
@@ -122,10 +122,11 @@ std::string lobby_files_labels(const LauncherModel& m, std::string_view files_ne
         }
         const std::string package(item.substr(0, slash)), feature(item.substr(slash + 1));
         bool any = false;
-        each_resource(m, package, feature, [&](const BrannicLauncherCModResource& resource) {
-            any = true;
-            add(field_text(resource.label));
-        });
+        each_required_resource(m, package, feature,
+                               [&](const BrannicLauncherCModResource& resource) {
+                                   any = true;
+                                   add(field_text(resource.label));
+                               });
         if (!any) {
             add(feature);
         }
@@ -146,7 +147,7 @@ std::vector<LobbyMissingFile> lobby_local_missing_files(const LauncherModel& m) 
         }
         const std::string package = field_text(mod.package_id), features = field_text(mod.features);
         for (const std::string_view feature : split(features, ',')) {
-            each_resource(m, package, std::string(feature), [&](const auto& resource) {
+            each_required_resource(m, package, std::string(feature), [&](const auto& resource) {
                 const bool known = std::ranges::any_of(missing, [&](const LobbyMissingFile& file) {
                     return field_text(file.resource.label) == field_text(resource.label);
                 });

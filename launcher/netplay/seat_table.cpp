@@ -269,10 +269,10 @@ void move_lobby_member(LauncherModel& m, const LobbySnapshot& room, int from, in
         return;
     }
     std::string& status = m.netplay.status;
-    const bool among_spectators = member.spectator || target.spectator;
+    const bool involves_spectators = member.spectator || target.spectator;
     const bool may_spectate = lobby_ask(m, &LobbyService::room_host_may_spectate, 0);
     if (room.local_is_host && lobby_offers(m, &LobbyService::room_host_move) &&
-        (!member.seat->is_local || (among_spectators && may_spectate))) {
+        (!member.seat->is_local || (involves_spectators && may_spectate))) {
         if (lobby_ask(m, &LobbyService::room_host_move, 0, from, to)) {
             status = fmt::format("Could not move {} to {}.", member.name(), target.label());
         }

@@ -10,8 +10,8 @@ namespace {
 
 std::string new_file(const PadLayout& layout, const char* notes) {
     std::string text =
-        "; A button is pressed while any of its sources is. Gamepads may have their own table\n"
-        "; in [mapping.GUID], by SDL's GUID of the joystick.\n"
+        "; Each line lists the gamepad buttons and axes that press a button of the console.\n"
+        "; A gamepad can have its own table, [mapping.GUID], with the GUID that SDL gives it.\n"
         "; [gamepads] lists all gamepads that have been used.\n";
     text += notes;
     text += "\n[mapping]\n";
@@ -23,6 +23,8 @@ std::string new_file(const PadLayout& layout, const char* notes) {
 
 }  // namespace
 
+// The letters differ because buttons are mapped by position: the console's A is on the right, where
+// SDL has B.
 const PadLayout SNES_PAD_LAYOUT = {.rows = {{"up", "dpup"},
                                             {"down", "dpdown"},
                                             {"left", "dpleft"},
