@@ -1,6 +1,7 @@
-/* The game's memory layout. Fixed addresses are for what game.toml and the runtime's boundary probe
-   (runtime/core/code/boundary_probe.cpp) refer to, and for the start-up code at the beginning, which
-   the title screen replaces later. */
+/* The game's memory layout. Fixed addresses are for what game.toml and the runtime refer to, and for
+   the start-up code at the beginning, which the title screen replaces later. The runtime counts calls
+   of .draw_patch and .finish_frame (runtime/core/code/boundary_probe.cpp) and replaces the function in
+   .text.port (runtime/mods/builtin_plugins.cpp). */
 OUTPUT_ARCH(mips)
 
 SECTIONS {

@@ -89,7 +89,7 @@ void draw_model(const Model* model, const Place* place, int variant, int first_d
             continue;
         }
         const Texture* texture = &textures[face->texture + (face->recoloured ? variant : 0)];
-        const uint32_t place = texture->levels[0], origin = place & 0xFFFF;
+        const uint32_t at = texture->levels[0], origin = at & 0xFFFF;
         const uint32_t above = face->uvs[0], below = face->uvs[1];
         uint32_t* packet = next_packet;
         packet[1] = projected->colours[a];
@@ -97,7 +97,7 @@ void draw_model(const Model* model, const Place* place, int variant, int first_d
         packet[3] = (uint32_t)texture->palette << 16 | ((above & 0xFFFF) + origin);
         packet[4] = projected->colours[b];
         packet[5] = projected->screen[b];
-        packet[6] = (place & 0xFFFF0000) | ((above >> 16) + origin);
+        packet[6] = (at & 0xFFFF0000) | ((above >> 16) + origin);
         packet[7] = projected->colours[c];
         packet[8] = projected->screen[c];
         packet[9] = (below & 0xFFFF) + origin;
@@ -115,6 +115,7 @@ void draw_model(const Model* model, const Place* place, int variant, int first_d
 }
 
 void draw_shadow(const Place* place, int half_width, int half_length, int depth) {
+    enum { LAST_TEXEL = 31 };  // of each row and column of the texture
     const Texture* texture = &textures[TEXTURE_SHADOW];
     const uint32_t at = texture->levels[0], left = at & 0xFF, top = at & 0xFF00;
     const Vertex corners[] = {{.x = -half_width, .z = half_length},
@@ -144,8 +145,8 @@ void draw_shadow(const Place* place, int half_width, int half_length, int depth)
     }
     packet[1] = GPU_TEXTURED_QUAD | GPU_BLENDED | GPU_NEUTRAL;
     packet[3] = (uint32_t)texture->palette << 16 | top | left;
-    packet[5] = (at & 0xFFFF0000) | top | (left + 31);
-    packet[7] = (top + (31 << 8)) | left;
-    packet[9] = (top + (31 << 8)) | (left + 31);
+    packet[5] = (at & 0xFFFF0000) | top | (left + LAST_TEXEL);
+    packet[7] = (top + (LAST_TEXEL << 8)) | left;
+    packet[9] = (top + (LAST_TEXEL << 8)) | (left + LAST_TEXEL);
     add_packet(depth, 9);
 }

@@ -13,7 +13,7 @@ void play_rounds(void) {
     place_cars();
     load_arrangement(0)(place_barrel);
     start_music();
-    print("demo: ready\n");
+    print("demo: ready\n");  // tests wait for this line
     title.show();
     for (int round = 1;; round++) {
         wait_for_saved_score();
