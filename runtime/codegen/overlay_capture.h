@@ -26,10 +26,10 @@ const char* overlay_autocapture_gate_name(void);  // what automatic captures are
 // Return the state of automatic captures; null pointers are skipped. `triggers` is the number of
 // requests to the compiler, and `pressure` the number of interpreted calls between the last two
 // samples. `backoff` is the factor by which captures are delayed, and `skips` the number of
-// compiler runs that produced nothing. `writer` is 1 while a capture is being written, and 2 when
-// that is done. The last four parameters are for a capture that isn't on disk yet, and for a
-// request that the compiler (the provider) hasn't accepted yet: whether there is one, and how often
-// it has failed.
+// requests that were dropped because the compiler had already found nothing new in the same code.
+// `writer` is 1 while a capture is being written, and 2 when that is done. The last four parameters
+// are for a capture that isn't on disk yet, and for a request that the compiler (the provider)
+// hasn't accepted yet: whether there is one, and how often it has failed.
 void overlay_autocapture_get_status(int* enabled, uint32_t* triggers, uint64_t* pressure);
 void overlay_autocapture_get_futility(uint32_t* backoff, uint32_t* skips);
 void overlay_autocapture_get_gates(int* active, int* writer, int* write_pending,

@@ -7,8 +7,9 @@
 
 #include "guest/cpu_state.h"
 
-// A log of calls to library functions ("fingerprints"), with the registers before and after.
-// PSX_OVERLAY_FP_LOG enables it.
+// A log ("fingerprints") of the calls to guest functions that a library has compiled, with the
+// registers before and after. It includes calls that were interpreted, so that both kinds can be
+// compared. PSX_OVERLAY_FP_LOG enables it.
 typedef struct PsxRegisterSnapshot {
     uint32_t gpr[32], hi, lo;
 } PsxRegisterSnapshot;
