@@ -36,7 +36,7 @@ struct Crossing {
 
 struct FrameCrossings {
     uint32_t frame, crossings;
-    int deepest;
+    int deepest;  // largest g_mixed_depth
     uint64_t cycles;
 };
 
@@ -75,6 +75,7 @@ struct Site {
     Frame frame = {UINT32_MAX, 0, 0};
     RecordRing<Frame, 32> history = {};
 };
+// The functions of the game that the run report counts.
 Site s_sites[] = {{"reentry_interp_8001A954", 0x0001A954, true},
                   {"dispatch_8001A954", 0x0001A954, false},
                   {"dispatch_80046264", 0x00046264, false}};

@@ -36,12 +36,12 @@ uint32_t g_insn_freeze_count;
 namespace {
 
 constexpr size_t MAX_ARMED = 32;
-constexpr uint32_t VECTORS_END = 0x40;
+constexpr uint32_t FIRST_VECTOR = 0x40;  // there is no code below it
 
 struct FunctionTrace {
     uint32_t game_start;  // physical; 0: none known
     bool game_started;
-    uint64_t flattened_bails;
+    uint64_t flattened_bails;  // g_psx_bail_flattened when it was last read
     std::vector<uint32_t> armed;
     bool all_armed;
     FunctionEntryRing ring;
@@ -113,7 +113,7 @@ void fntrace_record(CPUState* cpu, uint32_t pc) {
         fntrace_maybe_mark_game_started(cpu, pc);
     }
     const bool frozen = g_insn_log_frozen;
-    if (psx_physical(pc) < VECTORS_END) {
+    if (psx_physical(pc) < FIRST_VECTOR) {
         g_insn_log_frozen = 1;
     }
     if (!frozen && (s.all_armed || s_trace_all.on() || is_armed(pc))) {

@@ -75,6 +75,8 @@ void reject_sentinel(uint32_t resume_pc, uint32_t tcb, const char* where) {
     }
 }
 
+// Returns true if the registers of a thread with this status are saved when it is left. The status
+// of the running thread is "free" if it has closed itself.
 bool saves_context(uint32_t status) {
     return status == TCB_STATUS_USED || status == TCB_STATUS_FREE;
 }
