@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int CAMERA_ACTIONS = 12;
+constexpr int CAMERA_ACTIONS = 12;  // as in other_bindings/nes_bindings.h
 
 int valid_player(int player) {
     return std::clamp(player, 0, LAUNCHER_PLAYERS - 1);

@@ -155,7 +155,7 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
     }
     launcher_boot_timing_mark("bui:platform_closed");
     if (m.regional_locked) {  // another build of the game takes over
-        return LAUNCHER_QUIT;
+        return LAUNCHER_OTHER_BUILD;
     }
 
     launcher_model_commit(m, settings);

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr float ONLINE_WIDTH = 300, CHAT_HEIGHT = 230;
+// Heights of the tables' rows and of the footer's buttons.
 constexpr float LOBBY_ROW = 34, PLAYER_ROW = 28, BUTTON = 46;
 constexpr float CELL_PADDING = 3;  // above and below a cell's contents
 // With less space, the page leaves out the players online or the chat, and the footer is one menu.
@@ -199,8 +200,8 @@ struct Automatch {
 
     bool queued() const { return state == AUTOMATCH_QUEUED; }
     // A match was found. The player is asked to accept it, or has already done so.
-    bool answers() const { return state >= AUTOMATCH_OFFERED; }
-    bool clickable() const { return offered && !answers(); }
+    bool found() const { return state >= AUTOMATCH_OFFERED; }
+    bool clickable() const { return offered && !found(); }
 };
 
 Automatch automatch_of(const LauncherModel& m) {
@@ -222,7 +223,7 @@ const char* automatch_help(const LauncherModel& m, const Automatch& match) {
     if (!match.offered) {
         return "This lobby server does not offer automatch";
     }
-    if (match.answers()) {
+    if (match.found()) {
         return "Answer the match offer to continue";
     }
     if (match.queued()) {
@@ -310,7 +311,7 @@ void draw_lobby_browser(LauncherModel& m) {
 }
 
 void draw_browser_footer(LauncherModel& m) {
-    constexpr float HOST = 190, SETTINGS = 170, REFRESH = 120;
+    constexpr float HOST = 190, SETTINGS = 170, REFRESH = 120;  // widths
     const Automatch match = automatch_of(m);
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const float right = at.x + content_width();

@@ -425,7 +425,7 @@ std::optional<int> run_launcher(LaunchState& launch) {
             autocompile_shutdown();  // the new program starts its own
             brannic_launcher_relaunch_exe(executable, sizeof executable);
             psx_game_codegen_relaunch_or_exit(choices.disc, executable);
-        case LAUNCHER_QUIT:
+        case LAUNCHER_OTHER_BUILD:
             SDL_Quit();
             return EXIT_FAILURE;
         // The launcher's window couldn't be opened. The game starts with the configured BIOS and

@@ -85,7 +85,7 @@ TEST_F(LauncherStage, SavesOnlyChoicesThatThePlayerMade) {
     launch_.disc = folder_.write("other.iso", "another game's");
     EXPECT_EQ(run(LAUNCHER_NO_WINDOW), std::nullopt);
     EXPECT_EQ(launch_.disc, folder_ / "other.iso");
-    EXPECT_EQ(run(LAUNCHER_QUIT), EXIT_FAILURE);
+    EXPECT_EQ(run(LAUNCHER_OTHER_BUILD), EXIT_FAILURE);
     EXPECT_FALSE(std::filesystem::exists(launch_.settings_path));
     EXPECT_NE(g_settings.video.window_width, 1600);
 
