@@ -50,6 +50,7 @@ int launcher_model_assist_hotkey(const LauncherModel& m, int control) {
         return -1;
     }
     const std::string_view label = text_or(m.game.assist_labels[control], "?");
+    // The hotkey's name can be longer: "Save states" is the same as "Save states menu".
     int found = -1;
     for (int hotkey = 0; hotkey < LAUNCHER_HOTKEYS; ++hotkey) {
         const std::string_view name = kHotkeyNames[hotkey];
