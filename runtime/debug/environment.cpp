@@ -142,6 +142,7 @@ void add_boot_writes(const char* text) {
 }
 
 void arm_probes() {
+    constexpr int SAMPLES_PER_PROBE = 48;
     const char* preset = environment_text("PSX_QV_INTRO_PROBE");
     const char* list = environment_text("PSX_PC_PROBE");
     if (preset && *preset == '0') {
@@ -151,7 +152,7 @@ void arm_probes() {
         return;
     }
     pc_probe_clear();
-    pc_probe_limit_samples(PC_SAMPLES_FROM_ENVIRONMENT);
+    pc_probe_limit_samples(SAMPLES_PER_PROBE);
     if (preset) {
         pc_probe_add_preset(int(std::strtol(preset, nullptr, 0)));
     }

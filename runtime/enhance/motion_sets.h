@@ -43,8 +43,8 @@ typedef struct PSXMotionLimits {
 
 typedef struct PSXMotionStats {
     // Values of the current frame: all, those paired with the previous frame, those that moved
-    // beyond the limits, and those that it didn't have; then the number of guest frames between the
-    // two.
+    // beyond the limits, and those that the previous frame didn't have; then the number of guest
+    // frames from the previous frame to the current one.
     uint32_t entries, pairs, rejected, unmatched, frames;
 } PSXMotionStats;
 

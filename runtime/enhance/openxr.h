@@ -14,8 +14,9 @@ typedef struct OpenXrEyeView {
     float position_m[3], orientation_xyzw[4];
 } OpenXrEyeView;
 
-// What the layer reports about the headset. Without the layer, everything but `stage` is 0. Arrays
-// of two are for the left and the right eye.
+// What the layer reports about the headset, for the debug commands `openxr_stats` and
+// `openxr_views`. Without the layer, everything but `stage` is 0. Arrays of two are for the left
+// and the right eye.
 typedef struct OpenXrStats {
     // The session. `state`, the results and `view_flags` are OpenXR's own codes.
     uint32_t compiled, enabled, initialized, running, state, tracking, frame_open;

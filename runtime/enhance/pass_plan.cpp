@@ -150,7 +150,7 @@ uint32_t render_pass_plan_phases(const PassPlanInputs& in, uint32_t* phases, uin
 
 // ---- Cost of a pass ----
 
-static constexpr uint32_t DEFAULT_INTERVAL = 30;  // plans between two warm-ups
+static constexpr uint32_t DEFAULT_INTERVAL = 30;  // for PassCostModel::interval
 
 void render_pass_cost_add(PassCostModel& model, bool unusual, double ticks) {
     constexpr uint32_t MAX_SKIPPED = 8, MAX_INTERVAL = 960;
