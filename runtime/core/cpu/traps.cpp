@@ -136,7 +136,8 @@ void psx_arith_overflow(CPUState* cpu) {
 
 void psx_unaligned_access(CPUState* cpu, uint32_t address, uint32_t pc) {
     trap_abort_pass();
-    constexpr uint32_t CALLBACK_TABLE = 0x800DFEE0, CALLBACKS = 11;  // then a mask of them
+    // A table in the game's RAM, followed by a mask.
+    constexpr uint32_t CALLBACK_TABLE = 0x800DFEE0, CALLBACKS = 11;
     std::string text = fmt::format(
         "ADEL: addr=0x{:08X} PC=0x{:08X} ra=0x{:08X} v0=0x{:08X} a0=0x{:08X} t9=0x{:08X} (hit #1)\n"
         "  Callback table at 0x{:08X}:",

@@ -40,7 +40,6 @@ uint32_t g_guest_last_store_addr, g_guest_last_store_val;
 namespace {
 
 constexpr uint32_t CACHE_CONTROL = 0xFFFE0130;
-constexpr uint32_t EXPANSION1 = 0x1F000000;
 
 const uint32_t NO_SR = 0;
 
@@ -134,7 +133,7 @@ T read_outside_ram(uint32_t address) {
     if (const uint8_t* arena = psx_mod_arena_at(phys, sizeof(T))) {
         return load_le<T>(arena);
     }
-    return (phys & 0x1F800000) == EXPANSION1 ? T(~T(0)) : T(0);
+    return (phys & 0x1F800000) == PSX_EXPANSION1_BASE ? T(~T(0)) : T(0);
 }
 
 // The decoder for loads.
