@@ -227,7 +227,9 @@ void handle_callret_watch(const char* request, Reply& reply) {
     }
 }
 
-// ---- Stopping the function trace at the nth call of a library function ----
+// ---- Stopping the function trace at the nth call of a function ----
+//
+// This only works for functions of overlay libraries, while PSX_OVERLAY_FP_LOG is set.
 
 void handle_insn_freeze(const char* request, Reply& reply) {
     if (const auto address = json_get_hex(request, "addr")) {

@@ -61,6 +61,8 @@ void handle_mem_words(const char* request, Reply& reply) {
 }
 
 // ---- Reads of watched RAM during one frame ----
+//
+// The environment variable PSX_READ_WATCH sets the range of RAM.
 
 void handle_record_frame(const char* request, Reply& reply) {
     read_watch_set_frame(std::max(json_get_int(request, "frame", -1), -1));
@@ -68,7 +70,7 @@ void handle_record_frame(const char* request, Reply& reply) {
 }
 
 void handle_record_frame_dump(const char* request, Reply& reply) {
-    constexpr int RAM_READ = 4;
+    constexpr int RAM_READ = 4;  // the only kind of access that is recorded
     const WatchedRead* reads;
     const uint32_t total = read_watch_get(&reads);
     const int offset = std::max(json_get_int(request, "offset", 0), 0);

@@ -67,6 +67,12 @@ struct Watchpoint {
     bool active;
 } s_watchpoints[8];
 
+// Returns the number of ranges of wtrace_boot and wtrace_trans: one of their own, and those in
+// PSX_WTRACE_BOOT_RANGES.
+int boot_range_count() {
+    return 1 + g_debug_server_settings.boot_writes.count;
+}
+
 // ---- Writes ----
 
 void handle_wtrace_add(const char* request, Reply& reply) {
@@ -116,7 +122,7 @@ void handle_wtrace_boot_stats(const char*, Reply& reply) {
                {"stored", 0},
                {"capacity", 262144},
                {"newest_seq", 0},
-               {"ranges", 1 + g_debug_server_settings.boot_writes.count},
+               {"ranges", boot_range_count()},
                {"full", false}});
     add_boot_ranges(reply);
 }
@@ -127,7 +133,7 @@ void handle_wtrace_all_stats(const char*, Reply& reply) {
 
 void handle_wtrace_trans_stats(const char*, Reply& reply) {
     add_empty_ring(reply, 1048576);
-    reply.add({{"ranges", 1 + g_debug_server_settings.boot_writes.count}});
+    reply.add({{"ranges", boot_range_count()}});
     add_boot_ranges(reply);
 }
 

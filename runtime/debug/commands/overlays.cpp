@@ -79,15 +79,17 @@ void handle_overlay_loader_status(const char*, Reply& reply) {
                {"last_write_pc", hex(c.last_write_pc)},
                {"last_write_addr", hex(c.last_write_address)},
                {"last_write_size", c.last_write_size}});
-    uint32_t r[7];
-    overlay_loader_get_reload_debug(&r[0], &r[1], &r[2], &r[3], &r[4], &r[5], &r[6]);
-    reply.add({{"r0_valid", r[0]},
-               {"r0_writes_since_invalid", r[1]},
-               {"r0_fn_lo", hex(r[2])},
-               {"r0_fn_hi", hex(r[3])},
-               {"r0_crc_live", hex(r[4])},
-               {"reval_attempts", r[5]},
-               {"reval_crc_miss", r[6]},
+    uint32_t valid, self_modified, candidates, loads, last_crc, rehashes, mismatches;
+    overlay_loader_get_reload_debug(&valid, &self_modified, &candidates, &loads, &last_crc,
+                                    &rehashes, &mismatches);
+    // Tools expect these names, although some of them don't describe the values.
+    reply.add({{"r0_valid", valid},
+               {"r0_writes_since_invalid", self_modified},
+               {"r0_fn_lo", hex(candidates)},
+               {"r0_fn_hi", hex(loads)},
+               {"r0_crc_live", hex(last_crc)},
+               {"reval_attempts", rehashes},
+               {"reval_crc_miss", mismatches},
                {"last_reval_crc", hex(overlay_loader_last_crc())},
                {"gen_fastpath", overlay_loader_gen_fastpath()},
                {"range_links", overlay_loader_range_link_count()},
@@ -99,10 +101,10 @@ void handle_overlay_loader_status(const char*, Reply& reply) {
                {"segment_alias_interp", overlay_loader_segment_alias_interp()},
                {"segment_native", overlay_loader_segment_native()}});
     uint64_t irq[6], ci[6], checks, hits, variant_misses, address_misses;
-    uint64_t rehashes, crc_misses, reuses;
+    uint64_t static_rehashes, crc_misses, reuses;
     psx_interrupt_delivery_diag(&irq[0], &irq[1], &irq[2], &irq[3], &irq[4], &irq[5]);
     overlay_loader_get_ci_skip_diag(&ci[0], &ci[1], &ci[2], &ci[3], &ci[4], &ci[5]);
-    overlay_loader_static_match_stats(&rehashes, &crc_misses, &reuses);
+    overlay_loader_static_match_stats(&static_rehashes, &crc_misses, &reuses);
     psx_overlay_static_get_stats(&checks, &hits, &variant_misses, &address_misses);
     reply.add({{"irq_need_defer", irq[0]},
                {"irq_need_delivery", irq[1]},
@@ -123,7 +125,7 @@ void handle_overlay_loader_status(const char*, Reply& reply) {
                {"static_hits", hits},
                {"static_variant_misses", variant_misses},
                {"static_address_misses", address_misses},
-               {"static_rehashes", rehashes},
+               {"static_rehashes", static_rehashes},
                {"static_crc_misses", crc_misses},
                {"static_gen_fastpath", reuses}});
 }
@@ -219,6 +221,7 @@ void handle_overlay_irq_ratelimit(const char* request, Reply& reply) {
     reply.add({{"irq_suppress", 1}, {"ratelimit", rate}, {"note", OVERLAY_CHECKS_NOTE}});
 }
 
+// In "conservative" mode, devices advance cycle by cycle instead of from event to event.
 void handle_overlay_native_event_granularity(const char* request, Reply& reply) {
     const auto mode = json_get_str(request, "mode", 31);
     require(mode, "missing mode (conservative|normal)");

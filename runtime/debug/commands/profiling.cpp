@@ -221,9 +221,10 @@ void set_lockstep(const char* request, void (*set_record_only)(int),
     if (const int on = json_get_int(request, "record_only", -1); on >= 0) {
         set_record_only(on);
     }
-    const int first = json_get_int(request, "lo", -1), last = json_get_int(request, "hi", -1);
-    if (first >= 0 && last >= 0) {
-        set_window(uint32_t(first), uint32_t(last));
+    const int first_frame = json_get_int(request, "lo", -1);
+    const int last_frame = json_get_int(request, "hi", -1);
+    if (first_frame >= 0 && last_frame >= 0) {
+        set_window(uint32_t(first_frame), uint32_t(last_frame));
     }
 }
 
@@ -291,7 +292,8 @@ void handle_devtrace_ctl(const char* request, Reply& reply) {
     reply.add({{"armed", device_trace_is_armed()}, {"total", device_trace_get().total()}});
 }
 
-bool same_place(const ParityTraceEntry& a, const ParityTraceEntry& b) {
+// Returns true if both are function entries, and all words that the trace watches are the same.
+bool nothing_changed(const ParityTraceEntry& a, const ParityTraceEntry& b) {
     return a.kind == PARITY_DISPATCH && b.kind == PARITY_DISPATCH &&
            std::equal(std::begin(a.thread_words), std::end(a.thread_words), b.thread_words) &&
            std::equal(std::begin(a.watched), std::end(a.watched), b.watched);
@@ -325,6 +327,7 @@ void add_parity_entry(ReplyList& entries, uint64_t number, const ParityTraceEntr
                  {"wwt", hex_words(threads, PARITY_WATCHED_WORDS)}});
 }
 
+// With "transitions", lists only the last of several entries between which nothing has changed.
 void handle_parity_dump(const char* request, Reply& reply) {
     const ParityTraceRing& trace = parity_trace_get();
     const uint64_t first = first_of_newest(request, trace, trace.CAPACITY);
@@ -336,7 +339,7 @@ void handle_parity_dump(const char* request, Reply& reply) {
     uint32_t repeats = 1;
     ReplyList entries(reply, "entries");
     for (uint64_t i = first; i < trace.total(); i++) {
-        if (collapse && i + 1 < trace.total() && same_place(trace[i], trace[i + 1])) {
+        if (collapse && i + 1 < trace.total() && nothing_changed(trace[i], trace[i + 1])) {
             repeats++;
             continue;
         }

@@ -57,7 +57,7 @@ void handle_sio_arm_audit(const char*, Reply& reply) {
 
 void handle_pace_state(const char*, Reply& reply) {
     static constexpr const char* OWNERS[] = {"none", "card", "pad", "unknown"};
-    constexpr int QUANTUM_CYCLES = 64;
+    constexpr int QUANTUM_CYCLES = 64;  // tools expect it; the port's times are exact
     const StateView port = view_device(SECTION_SERIAL_PORT);
     const SioCounters& c = g_sio_counters;
     reply.add({{"sio_model", "cycle_paced"},
