@@ -27,9 +27,11 @@ struct CardDataWriteEntry {
     uint64_t cycle;
     uint32_t address;
     uint32_t store_pc, function;
-    uint32_t value;                 // the word, halfword or byte that was stored
-    uint16_t card_state;            // of the card's protocol (input/card_protocol.cpp)
-    uint8_t position, width, slot;  // of the byte in its sector, from 1; of the store, in bytes
+    uint32_t value;       // the word, halfword or byte that was stored
+    uint16_t card_state;  // of the card's protocol (input/card_protocol.cpp)
+    uint8_t position;     // of the byte in its sector, from 1
+    uint8_t width;        // of the store, in bytes
+    uint8_t slot;         // 0 or 1
 
     void list_fields(uint64_t number, JsonObject& to) const;
 };

@@ -11,9 +11,9 @@ uint32_t g_psx_icache_changes = 1;
 
 namespace {
 
-// A tag that no aligned address equals.
-constexpr uint32_t NOTHING_CACHED = 1;
-constexpr uint32_t INVALID = 2;
+// Invalid tags: no aligned address equals them.
+constexpr uint32_t NOTHING_CACHED = 1;  // the whole tag, after a reset
+constexpr uint32_t INVALID = 2;         // a bit that is added to the word's address
 
 enum ShadowState { SHADOW_IDLE, SHADOW_RECORDED, SHADOW_REPLAYING };
 
@@ -77,6 +77,7 @@ void psx_icache_isc_store(uint32_t cache_control, uint32_t address, uint32_t val
     if (!is_active() || !(cache_control & STORES_REACH_CACHE) || !(cache_control & CODE_CACHE_ON)) {
         return;
     }
+    // In tag test mode, the low four bits of the value say which words of the line become valid.
     const uint32_t valid = cache_control & TAG_TEST ? value << (8 * (address & 3)) : 0;
     uint32_t* line = change_line(address);
     for (uint32_t word = 0; word < 4; word++) {

@@ -143,6 +143,7 @@ void handle_audio_stats(const char*, Reply& reply) {
                                    {"drops", spu_output_overflow_drops()}})}});
 }
 
+// Always fails: the taps don't keep their samples (spu/audio_trace.h).
 void handle_audio_wav(const char* request, Reply& reply) {
     const auto path = json_get_str(request, "path", 511);
     require(path, "missing path", "err");
