@@ -106,7 +106,7 @@ void close_window() {
         psx_destroy_window(g_host_output.window);
     }
     g_host_output = {};
-    if (psx_sdl_audio_state() == AUDIO_DEVICE_CLOSED) {
+    if (psx_sdl_audio_state() == AUDIO_DEVICE_CLOSED) {  // otherwise SDL would wait for the device
         SDL_Quit();
     }
 }

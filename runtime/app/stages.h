@@ -9,8 +9,8 @@
 
 // ---- Before the command line ----
 
-std::optional<int> announce_program(LaunchState& launch);
-std::optional<int> run_tool_modes(LaunchState& launch);
+std::optional<int> announce_program(LaunchState& launch);  // starts the log
+std::optional<int> run_tool_modes(LaunchState& launch);    // options that start no game
 std::optional<int> install_crash_handlers(LaunchState& launch);
 std::optional<int> read_match_variables(LaunchState& launch);  // PSX_NET_...
 
@@ -33,13 +33,13 @@ void apply_player_settings(const TessaruneV4::SettingsLayer& settings, LaunchSta
 
 std::optional<int> join_overlay_worker(LaunchState& launch);
 std::optional<int> select_disc(LaunchState& launch);
-std::optional<int> commit_mods(LaunchState& launch);
-std::optional<int> begin_session(LaunchState& launch);
+std::optional<int> commit_mods(LaunchState& launch);    // fixes which mods are used
+std::optional<int> begin_session(LaunchState& launch);  // activates the mods
 std::optional<int> load_bios(LaunchState& launch);
 std::optional<int> set_up_video(LaunchState& launch);
 std::optional<int> connect_devices(LaunchState& launch);
 std::optional<int> open_host_output(LaunchState& launch);
-std::optional<int> arm_session(LaunchState& launch);
+std::optional<int> arm_session(LaunchState& launch);  // CPU, match, hotkeys and save states
 
 // ---- Running and ending it ----
 

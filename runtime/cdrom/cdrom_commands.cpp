@@ -55,7 +55,7 @@ void acknowledge_then_finish(Command command, int32_t cycles) {
     acknowledge();
 }
 
-// Also the response to unknown commands.
+// Reports an error without a fault code. Unknown commands get this response, too.
 void fault(const CdromBytes& = {}) {
     respond(FAULT, {uint8_t(drive.status | STATUS_ERROR)});
 }

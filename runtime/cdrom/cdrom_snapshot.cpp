@@ -219,6 +219,7 @@ bool cdrom_snapshot_read(const void* data, size_t length) {
     drive.setloc_pending = state.setloc_pending;
     drive.dataready_deadline = state.deferral ? now() + state.deferral - 1 : 0;
     resync_stream_deadline();
+    // The section doesn't contain the lid's own fields. They follow from the status.
     if (disc && drive.status & STATUS_SHELL_OPEN) {
         drive.shell_opened = true;
         if (drive.status & STATUS_ERROR) {
