@@ -30,7 +30,7 @@ void take_sample(uint64_t cycle, uint32_t periods) {
                 .function = g_psx_last_fn_entry,
                 .ra = debug_cpu_ptr ? debug_cpu_ptr->gpr[GPR_RA] : 0,
                 .native = overlay_loader_native_inprogress(),
-                .dispatched = g_debug_current_func_addr,
+                .bios_function = g_debug_current_func_addr,
                 .weight = periods,
                 .phase = uint8_t(psx_exec_phase()),
                 .in_exception = uint8_t(psx_get_in_exception() != 0)});
@@ -64,7 +64,7 @@ int guest_cycle_profile_write_csv(const char* path, uint32_t first_frame, uint32
         }
         file.format("%llu,%llu,%u,%u,%u,%u,%08X,%08X,%08X,%08X,%08X\n", ULL(i), ULL(sample.cycle),
                     sample.frame, sample.weight, sample.phase, sample.in_exception, sample.block,
-                    sample.function, sample.ra, sample.native, sample.dispatched);
+                    sample.function, sample.ra, sample.native, sample.bios_function);
         row_count++;
         weight_sum += sample.weight;
     }

@@ -105,8 +105,8 @@ void fntrace_record(CPUState* cpu, uint32_t pc) {
     }
     if (g_psx_bail_flattened != s.flattened_bails) {
         s.flattened_bails = g_psx_bail_flattened;
-        // The call's own site is unknown, so the record has the last function instead, and ra
-        // instead of the stack pointer.
+        // The call's own site is unknown, so the record has the last BIOS function instead, and
+        // ra instead of the stack pointer.
         psx_bail_record(g_debug_current_func_addr, sp, pc, ra);
     }
     if (!s.game_started) {

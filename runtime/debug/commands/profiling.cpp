@@ -87,7 +87,7 @@ uint32_t sampled_address(const GuestCycleSample& sample, char key) {
     return key == 'r'   ? sample.ra
            : key == 'n' ? sample.native
            : key == 'b' ? sample.block
-           : key == 'd' ? sample.dispatched
+           : key == 'd' ? sample.bios_function
                         : sample.function;
 }
 
