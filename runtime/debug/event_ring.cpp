@@ -24,11 +24,14 @@ enum : uint8_t { MODE_STATIC = 1, MODE_NATIVE_OVERLAY, MODE_INTERPRETER };
 
 struct Event {
     uint64_t cycle;
-    uint32_t store_pc, function, overlay;
+    uint32_t store_pc;  // the last store instruction
+    uint32_t function;  // the BIOS function that was run last
+    uint32_t overlay;   // the running function of an overlay library; 0: none
     uint32_t i_stat, i_mask;
-    uint32_t value;
-    uint16_t kind;
-    uint8_t mode, detail;
+    uint32_t value;  // `value` and `detail` depend on the kind (debug/hooks.h)
+    uint16_t kind;   // EVENT_...
+    uint8_t mode;    // MODE_...
+    uint8_t detail;
 
     void list_fields(uint64_t number, JsonObject& to) const;
 };
@@ -110,10 +113,11 @@ static void write_event(std::string& list, uint64_t i) {
 }
 
 int event_ring_dump_json(char* text, int size, int count) {
-    constexpr int DEFAULT_COUNT = 256, HEAD = 64;
+    constexpr int DEFAULT_COUNT = 256;
+    constexpr int REST = 64;  // space for everything but the list
     std::string ring;
     const uint64_t first = s_ring.newest_from(uint64_t(count > 0 ? count : DEFAULT_COUNT));
-    const std::string events = list_records(s_ring, first, size - HEAD, write_event);
+    const std::string events = list_records(s_ring, first, size - REST, write_event);
     JsonObject(ring).add({{"total", s_ring.total()}, {"events", json(events)}});
     copy_text(text, size, ring);
     return int(std::min(ring.size(), size_t(size) - 1));

@@ -137,7 +137,7 @@ void handle_selected_stretch(const char* request, Reply& reply) {
 
 // ---- The sky dome ----
 
-// Sets the depth from which on vertices belong to the sky dome. Reports the depths since the last
+// Sets the depth at which the sky dome begins. Reports the depths of vertices since the last
 // request.
 void handle_sky_depth(const char* request, Reply& reply) {
     if (const int depth = json_get_int(request, "t", NOT_GIVEN); depth != NOT_GIVEN) {
@@ -198,6 +198,10 @@ void handle_backdrop_ring(const char*, Reply& reply) {
     reply.splice(text_from(65536, psx_ws_backdrop_ring_json));
 }
 
+// Shows how the parts of the game's interface were grouped (gpu/ui_prepass.h). Items with the same
+// UiItem::style belong together if they are at most JOIN_GAP pixels apart. "band" and "family" are
+// what the style is made from, besides the texture: the row, in steps of 24 pixels, and the kind of
+// command.
 void handle_ui_groups(const char*, Reply& reply) {
     constexpr int JOIN_GAP = 24, BAND_ROWS = 24, BANDS = 32, FIRST_RECTANGLE = 0x60;
     enum { POLYGONS = 1, RECTANGLES };
