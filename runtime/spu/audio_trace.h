@@ -26,7 +26,8 @@ enum {
     AUDIO_EVENT_UNMUTE,        // frames that fade in, reason
     AUDIO_EVENT_CD_PUSH,       // guest cycle, frames queued
     AUDIO_EVENT_DMA_IN,        // words, start address in RAM
-    // In XA audio: sector, length | start << 14 (frames). Bit 28 of `level` is set if they count frames
+    // In XA audio: sector, length | start << 14 (frames). Bit 28 of `level` is set if they count
+    // frames
     // after resampling to 44100 Hz.
     AUDIO_EVENT_SILENCE,
     AUDIO_EVENT_SINK,  // frames
