@@ -27,8 +27,7 @@ enum {
     AUDIO_EVENT_CD_PUSH,       // guest cycle, frames queued
     AUDIO_EVENT_DMA_IN,        // words, start address in RAM
     // In XA audio: sector, length | start << 14 (frames). Bit 28 of `level` is set if they count
-    // frames
-    // after resampling to 44100 Hz.
+    // frames after resampling to 44100 Hz.
     AUDIO_EVENT_SILENCE,
     AUDIO_EVENT_SINK,  // frames
     AUDIO_EVENT_DMA_OUT
