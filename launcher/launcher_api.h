@@ -204,7 +204,7 @@ typedef struct BrannicLauncherCDiscVerify {
 
 typedef struct BrannicLauncherCBiosVerify {
     int32_t usable;
-    int32_t is_retail;
+    int32_t is_retail;  // not the image that this build expects: `message` is a warning
     char message[160];
     int32_t needs_backend;    // a retail image whose code is not part of this build
     int32_t openbios_usable;  // the built-in BIOS is enough: the player isn't asked for another one

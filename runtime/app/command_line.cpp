@@ -108,7 +108,7 @@ constexpr Option OPTIONS[] = {
      }},
 
     {"--netplay", Option::SWITCH, [](LaunchState& l, const char*) { l.netplay.enabled = 1; }},
-    {"--netplay-query", Option::VALUE,
+    {"--netplay-query", Option::VALUE,  // the query is ignored, but the launcher opens
      [](LaunchState& l, const char*) { l.options.launcher = true; }},
     {"--net-slot", Option::VALUE,
      [](LaunchState& l, const char* number) { l.netplay.slot = std::atoi(number); }},

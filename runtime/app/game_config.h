@@ -120,7 +120,8 @@ struct GameConfig {
 
     // For the recompiler (tessarune/recompiler/game_image.py). The program itself only checks
     // these, and includes some of them in overlay_codegen_config_hash(). `bios_thunks` and `strict`
-    // no longer have any effect.
+    // have no effect; `mod_instruction_sites` and the `load_charge_batch` keys only change the
+    // hash.
     struct {
         std::string seeds;
         std::string bios_thunks;

@@ -163,17 +163,18 @@ void game_options_save_now() {
         "# Persistent game options (issue #5). Written by the runtime on exit.\n"
         "format_version={}\n",
         FORMAT_VERSION);
-    bool changed = options.matched > 0;
+    // If no values were saved before, a file is only created for options that aren't 0.
+    bool worth_saving = options.matched > 0;
     for (size_t i = 0; i < options.fields.size(); ++i) {
         const Field& field = options.fields[i];
         const uint32_t now = current_value(field.option);
         const bool kept = at_start[i].valid && now == at_start[i].loaded;
         const uint32_t value = kept ? field.loaded : now;
-        changed |= value != 0;
+        worth_saving |= value != 0;
         text += fmt::format("{}={}\n", field.option.name, value);
     }
     std::string why;
-    if (changed && !replace_file(options.values_file, text, &why)) {
+    if (worth_saving && !replace_file(options.values_file, text, &why)) {
         std::fprintf(stderr, "tessarune: the game's options were not saved: %s\n", why.c_str());
     }
 }

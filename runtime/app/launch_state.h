@@ -58,7 +58,7 @@ struct LaunchState {
 
     // The player's choices.
     std::filesystem::path settings_path;
-    std::array<uint32_t, 2> gamepad = {};  // SDL's ID of each player's; 0: not connected
+    std::array<uint32_t, 2> gamepad = {};  // each player's SDL joystick ID; 0: none chosen
 
     struct {
         std::filesystem::path folder;
