@@ -91,7 +91,7 @@ int render_pass_store_to(const RenderPassMemory* memory, uint32_t address, uint3
                          int width);
 // Does the same check for a port, but doesn't store anything.
 int render_pass_mmio_class(uint32_t address, uint32_t value, int width);
-extern uint64_t g_render_pass_dropped_writes[RENDER_PASS_DEVICES];
+extern uint64_t g_render_pass_dropped_writes[RENDER_PASS_DEVICES];  // stores that weren't allowed
 
 // ---- Statistics ----
 
@@ -103,7 +103,8 @@ typedef struct RenderPassGlDiag {
     // (enhance/pass_plan.h); then the current generation: its number, and whether it is usable and
     // already shown.
     int32_t active, open_gen, generation, valid, promoted;
-    // The scales of VRAM and of the display; always 0; and whether there is a native-wide surface.
+    // The scales of VRAM and of the display, and whether there is a native-wide surface.
+    // `source_path` is always 0.
     int32_t hr_scale, out_scale, source_path, wide;
     int32_t requested_w, requested_h, capture_w, capture_h;
     int32_t generation_rect[4];
@@ -122,14 +123,15 @@ typedef struct RenderPassStats {
     // and the plans that the renderer refused.
     uint64_t plans, planned, wanted, refused;
     // Attempted passes, and those that never began: because of the plugin's arguments, the status
-    // (psx_mod_render_pass_status), the renderer, or the checkpoint of the console.
+    // (psx_mod_render_pass_status), the renderer, or because the console's state could not be
+    // saved.
     uint64_t pass_attempts, argument_refused, status_refused, begin_refused, checkpoint_refused;
     RenderPassFailure last_failure;
     uint64_t passes, local_views;  // whose images were kept
     uint64_t local_attempts;
     uint64_t aborted, discarded;  // by the runtime, and by the plugin
     // Faults: passes that took too long, writes outside their area of VRAM, and reads from devices
-    // that a checkpoint doesn't include. After several faults, passes are disabled.
+    // whose state can't be restored. After several faults, passes are disabled.
     uint64_t watchdog, vram_leaks, device_reads;
     uint32_t last_device_read, last_device_read_width;
     uint64_t nesting_repairs;  // aborted passes that had left something open

@@ -36,8 +36,8 @@ struct Packet {
 struct Tag {
     float value = 1;
     WideScreenTag screen = {};
-    bool any_words = false;
-    uint64_t frame = 0, hash = 0;
+    bool any_words = false;        // the tag is valid even if the packet's words change
+    uint64_t frame = 0, hash = 0;  // when the tag was set, and for which words
 };
 
 std::array<std::unordered_map<uint32_t, Tag>, size_t(WideTag::COUNT)> tags;
@@ -47,7 +47,7 @@ std::array<WideTagStats, size_t(WideTag::COUNT)> counts;
 struct Replaced {
     size_t kind;
     uint32_t key;
-    std::optional<Tag> tag;
+    std::optional<Tag> tag;  // nothing if the packet had none
 };
 std::vector<Replaced> replaced;
 
