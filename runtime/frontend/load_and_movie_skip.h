@@ -4,11 +4,11 @@
 
 #include <cstdint>
 
-extern int g_turbo_loads_enabled;
+extern int g_turbo_loads_enabled;      // disc loads are accelerated
 extern uint64_t g_turbo_loads_frames;  // frames that ran accelerated
 
-// Gets the movie-skipping settings for the debug server. `total_table` and `movie_id` are addresses
-// in the guest's memory, `no_xa_hold` is a number of frames. Each pointer may be null.
+// Gets the movie-skipping settings (fmv_skip_... in settings/settings.inc) and the path of
+// game.toml for the debug server. Each pointer may be null.
 void debug_get_fmv_config(int* skip, uint32_t* total_table, uint32_t* movie_id, int* no_xa_hold,
                           const char** config_path);
 
