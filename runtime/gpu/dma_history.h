@@ -66,21 +66,23 @@ struct DmaHoldEntry {
     void list_fields(uint64_t number, JsonObject& to) const;
 };
 
-// An ordering table whose transfer the guest has stopped.
+// An ordering table whose transfer the guest has stopped: how much of it had been read, in how many
+// cycles, and how often the guest had read the channel's control register meanwhile.
 struct DmaWalkCancel {
     uint32_t store_pc, chcr, nodes, steps, cycles, polls;
 
     void list_fields(uint64_t number, JsonObject& to) const;
 };
 
+// Statistics of the ordering tables. Nodes and steps are counted as in DmaListWalk.
 struct DmaWalkStats {
     uint64_t starts, restarts, completions;  // restarts: ignored, because a table was being sent
     uint64_t polls, polls_in_walk;           // reads of the channel's control register
     uint32_t last_nodes, max_nodes, last_steps, max_steps;
     uint64_t last_cycles, max_cycles;
     RecordRing<DmaWalkCancel, 8> recent_cancels;
-    uint32_t initiator_pc;
-    int32_t active;
+    uint32_t initiator_pc;  // address of the guest code that started the last one
+    int32_t active;         // 1: a table is being sent
 };
 
 struct DmaChannelState {

@@ -58,6 +58,8 @@ void for_differences(const PsxHostVideoSettings* a, const PsxHostVideoSettings* 
     }
 }
 
+// Changes the internal resolution to a code from settings/settings.h. The supersampling factor is
+// in thousandths; 0 keeps the current one. Returns false if the change needs a relaunch.
 bool change_resolution(int code, int supersample_milli) {
     HostOutput& output = g_host_output;
     const int scale_before = output.internal_scale;
