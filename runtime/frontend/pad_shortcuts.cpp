@@ -60,7 +60,7 @@ bool fast_forward_toggles() {
     return g_settings.hotkeys.fast_forward_mode != 0;
 }
 
-bool window_listens() {
+bool has_input_focus() {
     SDL_Window* window = g_host_output.window;
     return !window || SDL_GetWindowFlags(window) & SDL_WINDOW_INPUT_FOCUS;
 }
@@ -94,7 +94,7 @@ bool fast_forward_is_held() {
     if (hotkey_shortcut_down(SHORTCUT_FAST_FORWARD, g_settings.hotkeys.fast_forward_pad)) {
         return true;
     }
-    if (!window_listens()) {
+    if (!has_input_focus()) {
         return false;
     }
     bool keys[HOST_KEYS];
@@ -104,7 +104,7 @@ bool fast_forward_is_held() {
 
 void update_pad_shortcuts() {
     const auto down = hotkey_shortcut_down;
-    if (shortcuts.menu_chord.begins(menu_chord_is_held()) && window_listens() &&
+    if (shortcuts.menu_chord.begins(menu_chord_is_held()) && has_input_focus() &&
         !savestate_menu_is_open() && !psx_rewind_is_open()) {
         psx_runtime_menu_open();
     }
