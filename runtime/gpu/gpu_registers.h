@@ -38,8 +38,9 @@ struct GpuRegisters {
     uint32_t texpage_x, texpage_y;  // in steps of 64 and 256 pixels
     uint32_t semi_transparency;     // blend mode, 0 to 3
     uint32_t texpage_colors;        // 0: 4 bits, 1: 8 bits, 2: 15 bits
-    uint32_t dither_enabled, draw_to_display, texture_disable;
-    uint32_t texture_window_value;  // the parameters of GP0_TEXTURE_WINDOW
+    uint32_t dither_enabled;
+    uint32_t draw_to_display, texture_disable;  // only reported in GPUSTAT
+    uint32_t texture_window_value;              // the parameters of GP0_TEXTURE_WINDOW
     uint32_t set_mask_bit, check_mask_bit;
     uint32_t interlace_field;  // bit 13 of GPUSTAT
     uint32_t reverse_flag;     // bit 7 of the display mode; only stored
@@ -55,11 +56,11 @@ struct GpuRegisters {
     uint32_t display_depth;  // 1: 24 bits per pixel
     uint32_t vertical_interlace;
     uint32_t display_disabled;
-    uint32_t irq1_flag;      // bit 1: the interrupt has yet to be raised
+    uint32_t irq1_flag;      // bit 0: requested (bit 24 of GPUSTAT), bit 1: not raised yet
     uint32_t dma_direction;  // the parameter of GP1_DMA_DIRECTION
     uint32_t lcf;            // bit 31 of GPUSTAT, which changes with every field
     uint32_t display_area_x, display_area_y;
-    uint32_t h_display_x1, h_display_x2;  // dot clocks
+    uint32_t h_display_x1, h_display_x2;  // GPU clock cycles, of which a pixel takes 4 to 10
     uint32_t v_display_y1, v_display_y2;  // lines
     uint32_t gpuread_latch;               // what GPUREAD returns while no pixels are transferred
 

@@ -10,11 +10,11 @@
 // The decoder's state as shown by the debug server. Input is counted in halfwords, output in bytes.
 typedef struct MdecState {
     uint32_t command, expected_halfwords, input_count, output_size, output_pos;
-    // output_depth: 0 is 4 bits per pixel, 1 is 8, 2 is 24, 3 is 15.
+    // output_depth: 0 is 4 bits per pixel, 1 is 8, 2 is 24, 3 is 15. input_full: always 0.
     uint32_t output_depth, output_signed, output_bit15, busy, input_full;
     uint32_t enable_dma_in, enable_dma_out, last_status;
-    // decode_stop_reason: 0 while decoding, 1 if all input was used, 2 to 7 if it ended within a
-    // macroblock, at this block + 2.
+    // decode_stop_reason: 0 while decoding, 1 if all input was used, 2 to 7 if the last macroblock
+    // is incomplete: the number of its first missing block, plus 2.
     uint32_t decode_macroblocks, decode_blocks, decode_stop_reason;
     uint32_t decode_input_pos, decode_input_end;
     uint32_t dma_in_words, dma_out_words, dma_read_underflows;  // underflows: reads without output

@@ -122,7 +122,8 @@ struct Chroma {
 };
 
 void convert_chroma(Chroma& chroma, const int16_t cr[64], const int16_t cb[64]) {
-    // YCbCr to RGB, with factors in 1/256.
+    // YCbCr to RGB, with factors in 1/256. Like the console, this drops the lowest five bits of
+    // what Cb adds to green.
     for (int i = 0; i < 64; ++i) {
         chroma.red[i] = int16_t((359 * cr[i] + 128) >> 8);
         chroma.green[i] = int16_t((-183 * cr[i] + ((-88 * cb[i]) & ~31) + 128) >> 8);

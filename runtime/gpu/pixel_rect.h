@@ -17,7 +17,7 @@ struct PixelRect {
     bool contains(const PixelRect& other) const {
         return x0 <= other.x0 && other.x1 <= x1 && y0 <= other.y0 && other.y1 <= y1;
     }
-    PixelRect within(const PixelRect& other) const {
+    PixelRect within(const PixelRect& other) const {  // the part that both have in common
         return {std::max(x0, other.x0), std::max(y0, other.y0), std::min(x1, other.x1),
                 std::min(y1, other.y1)};
     }
