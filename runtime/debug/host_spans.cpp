@@ -128,8 +128,7 @@ uint64_t host_span_end(int kind, uint64_t start_us, int32_t value) {
     return duration;
 }
 
-void host_frame_stamp(uint32_t frame, uint32_t interpreted_instructions,
-                      uint32_t overlay_dispatches) {
+void host_frame_stamp(uint32_t frame, uint32_t interpreted_instructions, uint32_t overlay_checks) {
     s_frame.store(frame, std::memory_order_relaxed);
     s_main_thread.store(&t_identity, std::memory_order_relaxed);
     const uint64_t now = host_clock_us();
@@ -138,7 +137,7 @@ void host_frame_stamp(uint32_t frame, uint32_t interpreted_instructions,
         stamp = {.time_us = now,
                  .frame = frame,
                  .interpreted_instructions = interpreted_instructions,
-                 .overlay_dispatches = overlay_dispatches,
+                 .overlay_checks = overlay_checks,
                  .page_faults = t_usage.page_faults,
                  .kib_read = t_usage.kib_read};
     });

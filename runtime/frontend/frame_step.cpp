@@ -273,10 +273,10 @@ bool run_frame() {
     debug_server_record_frame();
     ws_note_projections();
     ++s_frame_count;
-    uint64_t overlay_dispatches = 0;
-    psx_overlay_static_get_stats(&overlay_dispatches, nullptr, nullptr, nullptr);
+    uint64_t overlay_checks = 0;
+    psx_overlay_static_get_stats(&overlay_checks, nullptr, nullptr, nullptr);
     host_frame_stamp(uint32_t(s_frame_count), uint32_t(g_dirty_ram_insns_run),
-                     uint32_t(overlay_dispatches));
+                     uint32_t(overlay_checks));
     publish_vr_receipt();
     update_fps_readout();
     stack_profile_sample();

@@ -56,6 +56,7 @@ bool wants_texture_dump() {
     return !current.ops->hd_texture_note && gpu_hd_textures_dump_enabled();
 }
 
+// Reports the texels that a command reads to the texture packs, which dump the images.
 void observe_texels(const DrawCommand& command, TexelRange u, TexelRange v) {
     if (current.ops->on_card) {
         hw_fetch_texture(command, u, v);
@@ -138,6 +139,7 @@ bool gr_has_texture_bank(uint32_t bank) {
 static bool textures_are_tracked() {
     return gpu_hd_textures_active() && !g_psx_render_pass_active;
 }
+// Renderers with `hd_texture_note` report what they draw themselves.
 static bool drawing_is_tracked() {
     return !current.ops->hd_texture_note && textures_are_tracked();
 }
@@ -205,7 +207,8 @@ void gr_copy_rect(int src_x, int src_y, int dst_x, int dst_y, int w, int h) {
     note_texture(HD_NOTE_COPY_BEGINS, dst_x, dst_y, w, h, src_x, src_y);
     current.ops->copy_rect(src_x, src_y, dst_x, dst_y, w, h);
     if (current.ops->on_card && !current.ops->hd_texture_note) {
-        current.ops->vram_read(0, 0);  // finishes its queued work, so that VRAM is up to date
+        // Finishes the renderer's queued work, so that the copy of VRAM in RAM is up to date.
+        current.ops->vram_read(0, 0);
     }
     note_texture(HD_NOTE_COPY_ENDED, dst_x, dst_y, w, h, src_x, src_y);
 }

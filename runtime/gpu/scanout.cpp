@@ -80,7 +80,7 @@ const uint32_t* gpu_screen_colors() {
     return screen_colors;
 }
 
-void gpu_show_on_screen(uint32_t* pixels, size_t count) {
+void gpu_apply_screen_colors(uint32_t* pixels, size_t count) {
     if (!screen_colors) {
         for (size_t i = 0; i < count; ++i) {
             pixels[i] &= BLACK | 0xF8F8F8;

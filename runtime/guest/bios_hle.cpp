@@ -118,6 +118,8 @@ static void hle_record(uint32_t vec, uint32_t fn, CPUState* cpu, uint32_t v0, ui
 }
 
 // ---- The kernel's events ----
+//
+// The host functions charge about as many cycles as the kernel's own code would take.
 
 enum : uint32_t {
     EVENT_FREE = 0,

@@ -184,8 +184,9 @@ void OpenBIOS_func_1FC03A78(CPUState* cpu) {
     const uint32_t state = psx_physical(cpu->pc);
     const uint32_t v0 = cpu->gpr[GPR_V0];
     switch (state) {
-        case 0:
+        case 0:  // the dispatch loop clears pc before it calls a function
         case START:
+            // Positions this large would overflow.
             if (cpu->gpr[GPR_A1] > uint32_t(INT32_MAX - FRAMES_BEFORE_LBA_0)) {
                 psx_lle_OpenBIOS_func_1FC03A78(cpu);
                 return;

@@ -51,7 +51,8 @@ void append_ram_scan(std::string& text, uint32_t value) {
             continue;
         }
         text += fmt::format("    RAM[0x{:08X}] = 0x{:08X}\n", PSX_KSEG0 + offset, value);
-        if (++found == 16 || text.size() > REPORT_SIZE - 65) {
+        constexpr size_t LINE_SIZE = 64;  // at most
+        if (++found == 16 || text.size() + LINE_SIZE >= REPORT_SIZE) {
             break;
         }
     }

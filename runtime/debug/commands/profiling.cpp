@@ -406,7 +406,7 @@ void handle_frame_wall_ring(const char* request, Reply& reply) {
         if (host_frame_stamp_get(i, &e)) {
             for (const Value& value :
                  {Value(e.frame), Value(e.time_us), Value(e.interpreted_instructions),
-                  Value(e.overlay_dispatches), Value(e.page_faults), Value(e.kib_read)}) {
+                  Value(e.overlay_checks), Value(e.page_faults), Value(e.kib_read)}) {
                 numbers.add(value);
             }
         }

@@ -105,7 +105,7 @@ int stage_wide(Frame& frame) {
     if (ensure_sdl_pixel_buf_capacity(pixels) &&
         gr_render_wide_display(staging_buffer(), frame.width * scale * 4, int(display.display_x),
                                int(display.display_y), frame.rows) > 0) {
-        gpu_show_on_screen(staging_buffer(), pixels);
+        gpu_apply_screen_colors(staging_buffer(), pixels);
         return scale;
     }
     present_ring_note_wide_fallback(display.width);
@@ -140,7 +140,7 @@ int stage(Frame& frame) {
     } else {
         gr_render_display_hires(pixels, frame.width * scale * 4, int(display.display_x),
                                 int(display.display_y), frame.width, frame.rows);
-        gpu_show_on_screen(pixels, size_t(frame.width * scale) * size_t(frame.rows * scale));
+        gpu_apply_screen_colors(pixels, size_t(frame.width * scale) * size_t(frame.rows * scale));
     }
     return scale;
 }
