@@ -16,7 +16,7 @@ enum {
     HOTKEY_SAVESTATE_MENU,
     HOTKEY_SCANLINES,
     HOTKEY_TURBO_TOGGLE,
-    HOTKEY_CAPTURE_MARK,  // only shows that this function needs another build
+    HOTKEY_CAPTURE_MARK,  // not in this build: only shows a message
     HOTKEY_OPEN_LAUNCHER
 };
 
