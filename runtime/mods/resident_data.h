@@ -49,7 +49,7 @@ struct PSXResidentPack {
 
     const uint8_t* data(uint32_t blob) const;
     uint64_t data_size() const;  // of the data area
-    void index_files();
+    void index_files();          // updates `lba_index` and `modified`
 };
 
 struct PSXResidentSink {

@@ -8,7 +8,8 @@
 
 #include "support/c_linkage.h"
 
-// If `valid` is 0, the other members have no meaning.
+// If `valid` is 0 in one of these structs, its other members have no meaning.
+
 typedef struct PsxLobbyJoinInfo {
     uint32_t valid;
     uint32_t ice_hub;
@@ -29,6 +30,7 @@ typedef struct PsxLobbyMatchCaps {
     PsxLobbyMod mods[8];
 } PsxLobbyMatchCaps;
 
+// A mod, a BIOS or a memory card that is offered for the match.
 typedef struct PsxLobbyOffer {
     uint32_t valid;
     char name[96];

@@ -40,7 +40,7 @@ typedef struct PsxNetplayConfig {
     int32_t force_turn;         // always use the relay
     int32_t transport;          // PSX_NET_TRANSPORT_...
     int32_t rollback;           // 1: rollback, 0: input delay
-    int32_t guest_memcard;      // guests use their own memory card
+    int32_t guest_memcard;      // players who have joined use their own memory card
     char plan_fingerprint[65];  // of the mod plan, 64 lower-case hexadecimal digits
     uint32_t session_id;
     char bind[64];  // address:port to listen on
@@ -131,10 +131,10 @@ int psx_netplay_needs_local_sample(void);               // 1: call psx_netplay_s
 void psx_netplay_stage_local(const PsxNetPad* record);  // sends the state of the local player's pad
 // Traces whose pad that was. `fallback` is 1 if the player's own devices weren't available.
 void psx_netplay_pad_trace_dev(int player, int fallback);
-int psx_netplay_live_pad_buttons(int slot, uint16_t* buttons);  // writes 0xFFFF
+int psx_netplay_live_pad_buttons(int slot, uint16_t* buttons);  // 0xFFFF: none pressed
 void psx_netplay_finish_frame(void);
-int psx_netplay_catchup_budget(void);  // frames that the presenter may skip
-void psx_netplay_catchup_consume_frame(void);
+int psx_netplay_catchup_budget(void);             // frames that the presenter may skip
+void psx_netplay_catchup_consume_frame(void);     // one of them was skipped
 int psx_netplay_in_load_barrier(void);            // 1: all players are loading the same state
 int psx_netplay_consume_load_apply_failed(void);  // 1: that state could not be loaded
 int psx_netplay_request_save(int slot);           // 0: refused
@@ -155,5 +155,5 @@ void psx_netplay_cd_bisect_arm(void);
 
 int psx_netplay_local_view(void);  // 1: only show the local player's half
 int psx_netplay_local_view_shed(void);
-void psx_netplay_local_view_clear(void);
+void psx_netplay_local_view_clear(void);  // shows the whole screen again
 void psx_netplay_present_local_view(void);

@@ -7,7 +7,9 @@
 
 int psx_start_bisect_enabled(void);
 
-// Return 1 if this step of a netplay session is disabled for the comparison.
+// Return 1 if a step of netplay sessions is disabled for the comparison: updating the gamepads
+// while the session waits for other players, and sampling the pad while rollback waits at its
+// newest frame (the "tip"). The last two are only for a netplay library.
 int psx_start_bisect_no_gc_update_in_admit(void);
 int psx_start_bisect_no_tiphold_capture(void);
 int psx_start_bisect_no_catchup(void);
@@ -16,8 +18,8 @@ int psx_start_bisect_no_replay_produce(void);
 int psx_start_bisect_spin_log(void);  // 1: also log while the session waits for other players
 
 // Logs the state of Start at each stage. 1: pressed, 0: not pressed, negative: not sampled. `path`
-// names the caller. `latch` is 0 for samples that the session stages or holds back. `tip_hold` is 1
-// while rollback waits at its newest frame (the "tip").
+// names the caller. `tip_hold` is 1 while rollback waits at its newest frame. `latch` is 0 then,
+// and for samples that are sent to the other players.
 void psx_start_bisect_log(const char* path, uint32_t frame, int device, int captured, int debounced,
                           int serial_port, int latch, int tip_hold, int resimulating);
 
