@@ -22,8 +22,10 @@
 
 namespace serial {
 
-constexpr int32_t BYTE_CYCLES = 1088;
+constexpr int32_t BYTE_CYCLES = 1088;        // 8 bits at the rate that the BIOS sets
 constexpr int32_t ACKNOWLEDGE_CYCLES = 170;  // from the end of the byte
+// The console's devices pull the acknowledge line only for a moment. Here, this many reads of STAT
+// show it.
 constexpr int32_t ACK_VISIBLE_READS = 2;
 
 Port port;

@@ -63,8 +63,10 @@ void note_card_byte(uint8_t sent, uint8_t answered, bool acknowledge) {
     transfer.command = card().command;
     transfer.sector = card().sector();
     if (!acknowledge) {
-        sio_trace_card_end(card().state == 0 && transfer.bytes > 2 ? SIO_CARD_DONE
-                                                                   : SIO_CARD_BAD_COMMAND);
+        // The first two bytes are the card's address and the command. They are refused if there is
+        // no card, or if it doesn't know the command.
+        const bool refused = transfer.bytes <= 2;
+        sio_trace_card_end(card().state == 0 && !refused ? SIO_CARD_DONE : SIO_CARD_BAD_COMMAND);
     }
 }
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr uint32_t PULSE_MS = 120;
+constexpr uint32_t PULSE_MS = 120;  // length of new effects, until play() sets another
 
 bool s_enabled = false;
 

@@ -6,11 +6,11 @@
 namespace TessaruneV4 {
 
 struct BuiltinPluginTraits {
-    bool texture_pack = false;  // uses the one in the folder of its feature's resource "pack"
+    bool texture_pack = false;  // uses the textures in its feature's resource "pack", a folder
     // Only displays the player's own image files. Features with such files can't be host_only, but
     // they don't affect save states.
     bool visual_only = false;
-    bool enlarges_memory = false;
+    bool enlarges_memory = false;  // gives the console 8 MB of RAM
 };
 
 // Returns no traits for plugins of mods and for unknown ones.

@@ -230,7 +230,7 @@ bool report_desync(Wait& wait) {
 }
 
 // Samples the pad if the session needs its next input, or is holding back its newest frame (the
-// "tip"). At other times, only logs the Start button for the start trace.
+// "tip"). At other times, only logs the Start button (netplay/start_trace.h).
 void sample_local_pad(int pad_override) {
     const bool tip_held = psx_netplay_rb_tip_holding();
     if (psx_netplay_needs_local_sample() || (tip_held && !psx_start_bisect_no_tiphold_capture())) {
