@@ -117,6 +117,8 @@ void handle_gl_ws_ablate(const char*, Reply& reply) {
 }
 
 // ---- Post effects ----
+//
+// The graphics card's time for post effects isn't measured, so replies always give it as 0.
 
 void handle_post_aa(const char* request, Reply& reply) {
     handle_mode<&VideoChoices::antialiasing_mode, gl_renderer_post_aa>(request, reply);
@@ -253,6 +255,7 @@ void handle_gl_present_ring(const char* request, Reply& reply) {
     }
 }
 
+// This renderer doesn't collect such samples.
 void handle_frame_perf(const char*, Reply& reply) {
     reply.fail("no frame_perf samples (GL timer queries unavailable, or no GL frames yet)");
 }

@@ -13,8 +13,8 @@ struct GlScaleInfo {
     int32_t clamp_reason;              // 1: texture size, 2: memory budget, 4: the renderer's limit
     int32_t allocation_retries;        // scales that the card had no memory for
     int32_t budget_mib;
-    int32_t surface_width, surface_height;  // of the picture
-    int32_t drawable_width, drawable_height;
+    int32_t surface_width, surface_height;    // of the picture
+    int32_t drawable_width, drawable_height;  // of the program's window, in pixels
     // High-resolution windows over parts of VRAM (gl_windows.h): whether they are used, the first
     // one, how many were ever made (grows), how many there are (tiles), and their size in MiB.
     int32_t window_scale, windowed, window_x, window_width;

@@ -228,22 +228,22 @@ bool gl_show_interpolated(const GlSurface& frame, const PixelRect& displayed, bo
     if (last.width != frame.width || last.height != frame.height) {
         restart();
     }
-    const bool taken =
+    const bool is_new_frame =
         frame_flip_is_new_frame(!settings.follows_flips, state.known == 0, is_new, displayed.x0,
                                 displayed.y0, state.displayed_x, state.displayed_y);
     state.displayed_x = displayed.x0;
     state.displayed_y = displayed.y0;
     double from = 0, to = 1;
     if (settings.follows_flips) {
-        frame_flip_tracker_vblank(&state.flips, taken, &from, &to);
+        frame_flip_tracker_vblank(&state.flips, is_new_frame, &from, &to);
     }
-    taken ? capture(frame) : void(++state.duplicates);
+    is_new_frame ? capture(frame) : void(++state.duplicates);
     if (!frame_interpolation_schedule_begin_phase(
             &state.schedule, SDL_GetPerformanceCounter(), SDL_GetPerformanceFrequency(),
             settings.guest_rate, settings.present_rate, from, to)) {
         return false;
     }
-    if (taken) {
+    if (is_new_frame) {
         gl_generations_flip(displayed, state.schedule.phase_start,
                             state.schedule.phase_end - state.schedule.phase_start);
     }
