@@ -26,13 +26,14 @@ enum {
     AUDIO_EVENT_UNMUTE,        // frames that fade in, reason
     AUDIO_EVENT_CD_PUSH,       // guest cycle, frames queued
     AUDIO_EVENT_DMA_IN,        // words, start address in RAM
-    // In XA audio: sector, length | start << 14 (frames). Bit 28 of `level` is set if they count
-    // frames after resampling to 44100 Hz.
+    // Silence in a sector of XA audio: the sector's number; length | start << 14, in frames. Bit 28
+    // of `level` is set if these frames were counted after resampling to 44100 Hz.
     AUDIO_EVENT_SILENCE,
-    AUDIO_EVENT_SINK,  // frames
-    AUDIO_EVENT_DMA_OUT
+    AUDIO_EVENT_SINK,    // frames discarded
+    AUDIO_EVENT_DMA_OUT  // words, start address in RAM
 };
 
+// Totals for one tap, and its peak level; see AudioLevels.
 struct AudioTapStats {
     uint64_t frames, nonzero, audible;
     int32_t peak;
