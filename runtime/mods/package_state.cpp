@@ -12,7 +12,7 @@ namespace TessaruneV4 {
 
 namespace {
 
-constexpr int STATE_FORMAT = 2;
+constexpr int STATE_FORMAT = 2;  // format 1 had no features
 
 std::string text_of(const std::string& value) {
     return toml_quoted(value);

@@ -309,13 +309,13 @@ void append_owner(std::string& text, const std::string& package, const std::stri
 
 void append_package(std::string& text, const ModPackage& package, const ModSelection& selection,
                     FeatureTest counts) {
-    const auto has_part = [&](const ModFeature& feature) { return counts(package, feature); };
-    if (std::ranges::none_of(package.features, has_part)) {
+    const auto is_included = [&](const ModFeature& feature) { return counts(package, feature); };
+    if (std::ranges::none_of(package.features, is_included)) {
         return;
     }
     text += package.id + "@" + package.version + "\n";
     for (const ModFeature& feature : package.features) {
-        if (!has_part(feature)) {
+        if (!is_included(feature)) {
             continue;
         }
         const bool enabled = feature_enabled_under(package, selection, feature.id);
@@ -366,7 +366,7 @@ void append_resource(std::string& text, const ModResolution::Resource& resource)
 
 std::string plan_fingerprint(const PlanContext& context, const std::string& disc_sha256,
                              const ModResolution& plan, FeatureTest counts) {
-    const auto has_part = [&](const auto& entry) {
+    const auto is_included = [&](const auto& entry) {
         const ModPackage& package = *context.active.at(entry.package);
         return counts(package, *find_feature(package, entry.feature));
     };
@@ -389,13 +389,13 @@ std::string plan_fingerprint(const PlanContext& context, const std::string& disc
         text += ":" + disc.output_sha256 + ":" + disc.package + "\n";
     }
     for (const ModResolution::Plugin& plugin : plan.plugins) {
-        if (has_part(plugin)) {
+        if (is_included(plugin)) {
             text += "plugin:" + plugin.plugin_id;
             append_owner(text, plugin.package, plugin.feature);
         }
     }
     for (const ModResolution::Resource& resource : plan.resources) {
-        if (has_part(resource)) {
+        if (is_included(resource)) {
             append_resource(text, resource);
         }
     }
