@@ -163,6 +163,7 @@ void read_features(const TomlTable& manifest, ModPackage& package) {
 void read_option_values(const TomlTable& entry, const std::string& type, ModOption& option) {
     if (type == "boolean") {
         option.type = ModOptionType::BOOLEAN;
+        // Accepts both true and "true".
         option.default_value = entry.is_true("default") ? "true" : "false";
         option.default_value = lenient_text(entry, "default", option.default_value.c_str());
         demand(valid_option_value(option, option.default_value),
