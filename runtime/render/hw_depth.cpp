@@ -20,7 +20,7 @@ namespace {
 
 struct {
     HwDepthScene scene;
-    HwDepthEnd reason = DEPTH_CONFIGURED;
+    HwDepthEnd reason = DEPTH_CONFIGURED;  // why the last scene ended
     HwDepthCounts counts = {};
 } depth;
 

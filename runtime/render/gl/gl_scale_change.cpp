@@ -24,7 +24,7 @@ struct {
     int ceiling = 0;                // the player's choice; 0 while dynamic resolution is off
     std::atomic<int> pending = 0;   // for the next present
     std::atomic<int> recorded = 0;  // on its way to the render thread; 0: none
-    GLuint rescale = 0;
+    GLuint rescale = 0;             // program that scales the old picture to the new size
 } s;
 
 std::mutex mutex;

@@ -135,7 +135,7 @@ bool write_burst(size_t wanted) {
     bool written = burst.shots.size() == wanted;
     for (size_t i = 0; i < burst.shots.size(); ++i) {
         const Shot& shot = burst.shots[i];
-        char name[64];
+        char name[64];  // g: a generated frame, r: a real one
         std::snprintf(name, sizeof name, "_%02zu_%c_f%llu.png", i, shot.generated ? 'g' : 'r',
                       shot.frame);
         written &= write(burst.path + name, shot.pixels, burst.width, burst.height);
