@@ -31,13 +31,13 @@ enum : uint32_t {
     SECTION_DIRTY_PAGES = 14,  // pages of RAM that may contain unknown code
     SECTION_MDEC = 15,
     SECTION_INSTRUCTION_CACHE = 16,
-    SECTION_MOD_MEMORY = 17,
+    SECTION_MOD_MEMORY = 17,  // memory that mods have allocated outside the console's RAM
     SECTION_GAME_STARTED = 18,
-    SECTION_CYCLE_SCALE = 19,
-    SECTION_PIPELINE = 20,  // the CPU's unfinished loads, products and GTE commands
+    SECTION_CYCLE_SCALE = 19,  // the faster guest CPU: core/time/cycle_scale.h
+    SECTION_PIPELINE = 20,     // the CPU's unfinished loads, products and GTE commands
     SECTION_CD_AUDIO = 21,
     SECTION_PLUGINS = 22,
-    SECTION_MOD_CODE = 23
+    SECTION_MOD_CODE = 23  // the original bytes of code that mods have changed
 };
 
 struct StateSection {

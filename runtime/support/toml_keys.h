@@ -134,7 +134,7 @@ class TomlFile {
 
     TomlTable root() const;
 
-    // Replaces values with those that another file has for the same keys, also within tables.
+    // Adds another file's values, also within tables. They replace those with the same keys.
     // Messages still refer to the file that a value comes from. Invalidates all TomlTables.
     void change_to(const TomlFile& changes);
 
