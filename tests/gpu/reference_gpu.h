@@ -258,8 +258,8 @@ class ReferenceGpu {
             for (int x = 0; x < width; ++x) {
                 int at_x = corner.x + offset_x_ + x, at_y = corner.y + offset_y_ + y;
                 if (textured) {
-                    texel(at_x, at_y, int(w[2]) + x, int(w[2] >> 8) + y, w[2] >> 16, page_,
-                          corner.c, bit(24));
+                    draw_texel(at_x, at_y, int(w[2]) + x, int(w[2] >> 8) + y, w[2] >> 16, page_,
+                               corner.c, bit(24));
                 } else {
                     raster.put_color(at_x, at_y, corner.c);
                 }
@@ -267,8 +267,8 @@ class ReferenceGpu {
         }
     }
 
-    void texel(int x, int y, int u, int v, uint32_t clut, int page, const int (&factor)[3],
-               bool raw) {
+    void draw_texel(int x, int y, int u, int v, uint32_t clut, int page, const int (&factor)[3],
+                    bool raw) {
         if (x >= raster.area[0] && x <= raster.area[2] && y >= raster.area[1] &&
             y <= raster.area[3]) {
             raster.put_texel(x, y,
@@ -360,9 +360,9 @@ class ReferenceGpu {
         const Corner& last = p[3 - (&first - p)];
         for (int y = top; y < bottom; ++y) {
             for (int x = left; x < right; ++x) {
-                texel(x, y, first.u + (last.u - first.u) * (x - left) / (right - left),
-                      first.v + (last.v - first.v) * (y - top) / (bottom - top), clut, page_,
-                      p[0].c, bit(24));
+                draw_texel(x, y, first.u + (last.u - first.u) * (x - left) / (right - left),
+                           first.v + (last.v - first.v) * (y - top) / (bottom - top), clut, page_,
+                           p[0].c, bit(24));
             }
         }
         return true;

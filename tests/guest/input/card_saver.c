@@ -28,6 +28,7 @@ static bool save(uint32_t number) {
     return good;
 }
 
+// Returns the number of the newest intact save, or 0 if there is none.
 static uint32_t newest_save(void) {
     static uint32_t saved[2 * SAVE / 4];
     const int file = open_file(FILE_NAME, OPEN_READ);
@@ -46,7 +47,8 @@ static uint32_t newest_save(void) {
         for (int i = 1; i < SAVE / 4; i++) {
             whole &= words[i] == words[0];
         }
-        if (whole && words[0] != 0xFFFFFFFF && words[0] > newest) {
+        const bool empty = words[0] == 0xFFFFFFFF;  // as on a newly formatted card
+        if (whole && !empty && words[0] > newest) {
             newest = words[0];
         }
     }
