@@ -34,7 +34,7 @@ bool all_at_one_site(const FreezeHeartbeatSample* samples, uint32_t count) {
 }  // namespace
 
 int freeze_wedge_classify(const FreezeHeartbeatSample* samples, uint32_t count, int functions,
-                          int (*explain)(uint32_t progress, uint32_t count, int functions)) {
+                          int (*explain)(uint32_t steps, uint32_t count, int functions)) {
     if (!samples || count < 2) {
         return WEDGE_NONE;
     }

@@ -192,6 +192,8 @@ TEST_F(InterpreterSites, BackdropsGetMoreColumns) {
     for (uint32_t i = 0; i < std::size(code); ++i) {
         psx_write_word(GAME + 4 * i, code[i]);
     }
+    // Returns what `word` copies from COLUMN. The code's next instruction reads the other end of
+    // the visible columns, which is `distance` further right.
     const auto copied = [&](uint32_t word, int32_t distance) {
         psx_write_word(COPY, word);
         psx_write_word(COPY + 4, immediate(LBU, COLUMN, T1, uint32_t(distance)));

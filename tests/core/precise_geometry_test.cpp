@@ -144,7 +144,7 @@ TEST_F(PreciseGeometry, PreciseCullingKeepsThinTriangles) {
     for (const int precise : {0, 1}) {
         options.culling = precise;
         pgxp_set_options(&options);
-        EXPECT_EQ(side({{10, 10}, {1010, 35}, {2010, 85}}), 3 * precise);  // 2.5 square pixels
+        EXPECT_EQ(side({{10, 10}, {1010, 35}, {2010, 85}}), 3 * precise);  // twice the area: 2.5
         EXPECT_EQ(side({{10, 10}, {2010, 85}, {1010, 35}}), -3 * precise);
         EXPECT_EQ(side({{10, 10}, {30, 10}, {10, 30}}), 1 * precise);
         EXPECT_EQ(side({{10, 10}, {1010, 10}, {10, 1010}}), 100);
@@ -234,12 +234,12 @@ TEST_F(PreciseGeometry, IsTheSameWithAndWithoutCounting) {
         g_debug_server_running = 0;
         return positions;
     };
-    for (const int wide : {0, 1}) {
+    for (const int preserve : {0, 1}) {
         PgxpOptions options = pgxp_options();
-        options.preserve_projection = wide;
-        options.tolerance = wide ? 2 : 0.5f;
+        options.preserve_projection = preserve;
+        options.tolerance = preserve ? 2 : 0.5f;
         pgxp_set_options(&options);
-        EXPECT_EQ(play(false), play(true)) << wide;
+        EXPECT_EQ(play(false), play(true)) << "preserve_projection: " << preserve;
     }
     PgxpOptions options = pgxp_options();
     options.preserve_projection = 0;
@@ -327,7 +327,7 @@ TEST_F(PreciseRegisters, KeepExactNumbersThroughMatrixProducts) {
     psx_pgxp_cop2(&cpu, 0x48000000 | T1 << 16 | IR1 << 11, twice, 0);  // MFC2
     EXPECT_NEAR(stored(T1, twice), 2 * exact, 0.001);
 
-    psx_hle_gte_execute(&cpu, 0x0A00428);  // SQR overwrites them
+    psx_hle_gte_execute(&cpu, 0x0A00428);  // SQR overwrites IR1 to IR3
     psx_pgxp_cop2(&cpu, 0x48000000 | T1 << 16 | IR1 << 11, twice, 0);
     EXPECT_EQ(stored(T1, twice), -1);
 }

@@ -180,7 +180,8 @@ TEST_F(ModifiedRam, TextTranslationSeesCallsBetweenInterpretedFunctions) {
     EXPECT_EQ(heard() - before, 6u);
 }
 
-// Every iteration of a loop in interpreted kernel code is a dispatch of its own.
+// Every iteration of a loop in interpreted kernel code is a dispatch of its own. It must not be
+// taken for a function call, whose arguments may be replaced by the addresses of translated texts.
 TEST_F(ModifiedRam, TextTranslationLeavesLoopsAlone) {
     enum : uint32_t { A0 = GPR_A0, A1 = GPR_A1, A2 = GPR_A2 };
     constexpr uint32_t FROM = 0x80110000, TO = 0x80120000, WORDS = 4;

@@ -152,7 +152,7 @@ TEST(HostSpans, ManyThreadsCanRecordAtTheSameTime) {
             }
         }
     };
-    while (host_clock_us() < 50) {
+    while (host_clock_us() < 50) {  // all spans begin at 0, and shorter ones aren't kept
     }
     std::vector<std::thread> threads;
     for (int i = 1; i <= THREADS; i++) {
