@@ -16,7 +16,8 @@ constexpr int clut_entries(int depth) {
     return depth == TEXELS_4BIT ? 16 : depth == TEXELS_8BIT ? 256 : 0;
 }
 
-// Returns the area of a palette, which ends at VRAM's right edge. Empty if it has no entries.
+// Returns the area of a palette, without what would be beyond VRAM's right edge. Empty if there are
+// no entries.
 constexpr PixelRect clut_rect(int x, int y, int entries) {
     return entries ? PixelRect{x, y, std::min(x + entries, VRAM_WIDTH) - 1, y}
                    : PixelRect{0, 0, -1, -1};

@@ -128,7 +128,8 @@ class Texels {
 };
 
 // Sets the key's palette hash and range of entries. With `reduced`, this is the range that the
-// texels use.
+// texels use. The hash then covers as many entries, but from the start of the palette: see
+// palette_fits() in duckstation_match.cpp.
 void describe_palette(const Texels& texels, const Pack::Usage& usage, bool reduced,
                       DuckTextureKey* key) {
     const int last = usage.palette_entries - 1;

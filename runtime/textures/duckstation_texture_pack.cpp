@@ -297,7 +297,7 @@ std::unique_ptr<DuckTexturePack> duck_texture_pack_create(const char* folder, st
 }
 
 DuckTexturePackInfo duck_texture_pack_get_info(DuckTexturePack& pack) {
-    DuckTexturePackInfo info = {pack.notes, 0, 0, pack.images.counters()};
+    DuckTexturePackInfo info = {pack.notes, 0, pack.images.counters()};
     for (const std::string& error : {pack.last_error, pack.images.write_error()}) {
         if (!error.empty()) {
             info.diagnostic += "; " + error;
@@ -306,7 +306,6 @@ DuckTexturePackInfo duck_texture_pack_get_info(DuckTexturePack& pack) {
     for (const DuckTexturePack::SharedSource& source : pack.sources) {
         if (source->dirty && !source->usage.empty()) {
             info.pending_dump_sources++;
-            info.pending_usage_records += source->usage.size();
         }
     }
     return info;

@@ -63,6 +63,7 @@ std::unordered_map<uint64_t, std::string> read_names(const fs::path& path) {
 
 // ---- Folders ----
 
+// Returns the PNG files that are named after hashes.
 std::vector<fs::path> numeric_files(const fs::path& folder) {
     std::vector<fs::path> files;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
@@ -76,9 +77,11 @@ std::vector<fs::path> numeric_files(const fs::path& folder) {
 }
 
 struct Layout {
-    fs::path images, names;
+    fs::path images;  // the folder with the PNG files
+    fs::path names;   // Hashes.ini, which may be missing
 };
 
+// The images are either in the pack's own folder, or in a subfolder next to Hashes.ini.
 Layout find_layout(const fs::path& root) {
     const fs::path names = root / "Hashes.ini";
     if (!numeric_files(root).empty()) {
@@ -114,7 +117,6 @@ uint32_t identity_of(const HdTexturePack& pack) {
 
 void fill(HdTexturePack& pack, const Layout& layout) {
     const auto names = read_names(layout.names);
-    pack.named_count = names.size();
     std::vector<fs::path> files;
     try {
         files = numeric_files(layout.images);
@@ -131,7 +133,6 @@ void fill(HdTexturePack& pack, const Layout& layout) {
             key, HdTexturePack::Entry{uint32_t(key >> 32), uint32_t(key),
                                       file.lexically_normal().string(),
                                       name == names.end() ? "" : name->second, false});
-        pack.png_count++;
         if (!fresh && !known->second.ambiguous) {
             known->second.ambiguous = true;
             pack.ambiguous_count++;
@@ -157,8 +158,6 @@ std::unique_ptr<HdTexturePack> hd_texture_pack_create(const char* folder, std::s
         }
         const Layout layout = find_layout(path);
         auto pack = std::make_unique<HdTexturePack>();
-        pack->root = path.string();
-        pack->folder = layout.images.string();
         fill(*pack, layout);
         return pack;
     } catch (const std::exception& failure) {
