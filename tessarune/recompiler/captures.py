@@ -5,7 +5,7 @@ entered."""
 import base64
 import json
 
-from .code_space import PHYSICAL, CodeSpace, Segment
+from .code_space import PHYSICAL, CodeSpace, Section
 from .discovery import Discovery
 from .functions import divide
 from .guesses import begins_function
@@ -71,7 +71,7 @@ def find_functions(runs, segment, entries, is_default, patch=lambda data, addres
     for run in runs:
         data = bytearray(run.data)
         patch(data, segment | run.start)
-        pieces.append(Segment(segment | run.start, bytes(data)))
+        pieces.append(Section(segment | run.start, bytes(data)))
     executed = {segment | address for run in runs for address in run.executed}
     entries = {segment | address for address in entries}
     discovery = Discovery(CodeSpace(pieces, sites), only_calls=executed)

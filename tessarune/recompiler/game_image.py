@@ -4,7 +4,7 @@ import hashlib
 import json
 import os
 
-from .code_space import PHYSICAL, CodeSpace, Segment
+from .code_space import PHYSICAL, CodeSpace, Section
 from .config_file import address, mistakes_in, read_config
 from .discovery import Discovery, TranslationError
 from .guesses import follow_everything
@@ -125,7 +125,7 @@ def discover_fragment(data, overlay, config, start):
 def _space(config, data, load_address):
     text = bytearray(data)
     config.patches.apply(text, load_address)
-    return CodeSpace([Segment(load_address, bytes(text))], config.sites)
+    return CodeSpace([Section(load_address, bytes(text))], config.sites)
 
 
 def _discover(config, data, load_address, entries, guesses):

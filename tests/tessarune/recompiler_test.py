@@ -19,7 +19,7 @@ sys.path[:0] = [str(ROOT / "tessarune"), str(ROOT / "tools")]
 from building.games import game_on  # noqa: E402
 from guest.disc import FRAMES_PER_SECOND, PREGAP, RAW_SECTOR, Disc, time_of  # noqa: E402
 from recompiler.c_files import OutputFolder  # noqa: E402
-from recompiler.code_space import CodeSpace, Segment  # noqa: E402
+from recompiler.code_space import CodeSpace, Section  # noqa: E402
 from recompiler.commands import generate_game  # noqa: E402
 from recompiler.discovery import Discovery, TranslationError  # noqa: E402
 from recompiler.disc import DiscError, open_disc  # noqa: E402
@@ -46,7 +46,7 @@ def jal(address):
 
 
 def discover(words, roots=(BASE,), **options):
-    space = CodeSpace([Segment(BASE, struct.pack(f"<{len(words)}I", *words))])
+    space = CodeSpace([Section(BASE, struct.pack(f"<{len(words)}I", *words))])
     discovery = Discovery(space, **options)
     discovery.follow(roots)
     return discovery
