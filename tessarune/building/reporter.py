@@ -27,6 +27,7 @@ class Terminal:
     def phase(self, _phase, message, _fraction):
         self.say(message)
 
+    # Details, and values for the launcher, are not shown.
     log = result = lambda self, *_, **__: None
 
     def step(self, title, _start=0.0, _end=1.0):

@@ -70,7 +70,8 @@ def run_generate(options, progress):
 
 
 def generate_game(image, config, progress, show):
-    """Translates the game on the disc. Returns the names of all files that were written."""
+    """Translates the game on the disc. `show` is a function like Progress.phase(), for this part of
+    the work. Returns the names of all files that were written."""
     game = GameTranslation(image, config, show)
     written, functions, instructions = game.run()
     progress.log(f"{functions} functions of the game, {instructions} instructions")

@@ -146,10 +146,10 @@ def _has_load_delay(instruction):
 
 
 def depends_on_load_delay(load, following):
-    """Returns True if it matters to the next instruction that loads, and moves from a coprocessor,
-    only change their register one instruction later. That is the case if it reads the register. It
-    also is if it loads the same register: the first value then never arrives. The exception is the
-    second half of an unaligned load, which is merged with what the first half has loaded."""
+    """Returns True if the load delay matters: loads, and moves from a coprocessor, only change their
+    register one instruction later. It matters if the following instruction reads that register, or
+    loads it again, because the first value then never arrives. The exception is the second half of an
+    unaligned load, which is merged with what the first half has loaded."""
     if not _has_load_delay(load):
         return False
     affected = following.reads

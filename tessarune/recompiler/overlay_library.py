@@ -15,9 +15,9 @@ from .emitter import emit_function, hex_literal
 from .mips import REGIMM, SPECIAL, decode
 from .overlay_unit import OverlayDialect
 
-ABI = 35
+ABI = 35  # OVERLAY_ABI in codegen/overlay_host_table.h
 KSEG0 = 0x80000000
-PAGE = 0x1000
+PAGE = 0x1000  # bytes
 MAX_RANGES = 16  # ranges of one function in a manifest
 # Jumps and branches are the opcodes from REGIMM to BGTZ, and two functions of SPECIAL. The runtime
 # doesn't support the branch-likely instructions of later CPUs, nor branches on coprocessor conditions.
