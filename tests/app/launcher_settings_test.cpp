@@ -69,7 +69,7 @@ TEST(LauncherSettings, SaveOnlyWhatThePlayerChanged) {
     ConfiguredLaunch configured;
     LaunchState& launch = configured.launch;
     SettingsLayer settings;
-    settings.netplay.lobby_url = "https://lobby.example";  // the launcher does not know this one
+    settings.netplay.lobby_url = "https://lobby.example";  // not shown in the launcher
     const BrannicLauncherCSettings shown = settings_for_launcher(launch, settings);
     BrannicLauncherCSettings record = shown;
     EXPECT_EQ(record.language, 1);

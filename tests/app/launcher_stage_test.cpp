@@ -15,8 +15,9 @@
 
 namespace {
 
+// What the replaced window returns.
 struct {
-    int result;
+    int result;  // LAUNCHER_...
     NetplayMatch match;
     std::string disc, bios;
 } answer;
@@ -44,7 +45,7 @@ using testing::HasSubstr;
 class LauncherStage : public testing::Test {
   protected:
     LauncherStage() {
-        setenv("SDL_VIDEODRIVER", "dummy", 1);
+        setenv("SDL_VIDEODRIVER", "dummy", 1);  // SDL2 and SDL3 use different names
         setenv("SDL_VIDEO_DRIVER", "dummy", 1);
         answer = {};
         psx_netplay_config_defaults(&launch_.netplay);

@@ -59,7 +59,7 @@ struct TestDisc {
     static constexpr uint32_t BOOT_FILE_SIZE = 5000;
 
     std::vector<Bytes> data;  // the user data of each sector
-    Bytes audio;
+    Bytes audio;              // the audio track's raw sectors, including the pregap
 
     TestDisc() : data(DATA_SECTORS, Bytes(SECTOR_BYTES)), audio(AUDIO_SECTORS * RAW_SECTOR_BYTES) {
         const std::string cnf = "BOOT = cdrom:\\SCUS_977.31;1\r\nTCB = 4\r\n";
@@ -103,6 +103,7 @@ struct TestDisc {
         return at + length;
     }
 
+    // Returns the data track's raw sectors, as in a .bin file.
     Bytes raw_data() const {
         Bytes track;
         for (size_t lba = 0; lba < data.size(); ++lba) {
@@ -112,6 +113,7 @@ struct TestDisc {
         return track;
     }
 
+    // Returns only the data track's user data, as in an .iso file.
     Bytes cooked_data() const {
         Bytes track;
         for (const Bytes& sector : data) {

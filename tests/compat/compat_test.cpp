@@ -11,6 +11,7 @@ namespace {
 class Sdl : public testing::Test {
   protected:
     void SetUp() override {
+        // SDL2 and SDL3 use different names.
         setenv("SDL_VIDEODRIVER", "dummy", 1);
         setenv("SDL_VIDEO_DRIVER", "dummy", 1);
         setenv("SDL_AUDIODRIVER", "dummy", 1);

@@ -102,7 +102,7 @@ class Exceptions : public ConsoleTest {
 
 TEST_F(Exceptions, AHandlerRunsBetweenTwoBlocks) {
     s_functions[HANDLER] = [](CPUState* cpu) {
-        EXPECT_TRUE(psx_code_resumes_at(HANDLER)) << "this isn't a call with arguments";
+        EXPECT_TRUE(psx_code_resumes_at(HANDLER)) << "a handler's start is not a call";
         EXPECT_TRUE(psx_get_in_exception());
         EXPECT_EQ(cpu->cop0[COP0_SR], IN_HANDLER);
         EXPECT_EQ(cpu->cop0[COP0_EPC], MAIN + 8);

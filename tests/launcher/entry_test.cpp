@@ -14,7 +14,7 @@ using testing::StrEq;
 class Entry : public LauncherTest {
   protected:
     Entry() {
-        setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        setenv("SDL_VIDEODRIVER", "offscreen", 1);  // SDL2 and SDL3 use different names
         setenv("SDL_VIDEO_DRIVER", "offscreen", 1);
         game_.config_path = config_.c_str();
         game_.system_id = "psx";

@@ -20,7 +20,7 @@ using testing::HasSubstr;
 class Platform : public LauncherTest {
   protected:
     Platform() {
-        setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        setenv("SDL_VIDEODRIVER", "offscreen", 1);  // SDL2 and SDL3 use different names
         setenv("SDL_VIDEO_DRIVER", "offscreen", 1);
     }
     ~Platform() override {
