@@ -36,7 +36,8 @@ TEST(Smoothing, BlendsOnlyTheFirstNewFrameAfterARepeat) {
     psx_smooth_60fps_set(0);
 }
 
-// A character takes up 16 x 16 pixels, and there are 4 pixels of margin around the text.
+// A character takes up 16 x 16 pixels, and there are 4 pixels of margin around the text, which has
+// up to three lines of 63 characters.
 TEST(Osd, ComposesLinesOfText) {
     const uint32_t* pixels;
     int width, height;
@@ -110,7 +111,7 @@ TEST(Telemetry, CountsHitchesAndFailures) {
     VideoTelemetrySnapshot snapshot;
     psx_video_telemetry_snapshot(&snapshot);
     EXPECT_EQ(snapshot.presents_failed, 1u);
-    EXPECT_FALSE(present_shot_request(std::string(512, 'p').c_str()));
+    EXPECT_FALSE(present_shot_request(std::string(512, 'p').c_str())) << "the path is too long";
 }
 
 }  // namespace

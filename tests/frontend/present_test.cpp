@@ -25,7 +25,7 @@ constexpr int WIDTH = 640, HEIGHT = 480;
 
 constexpr uint32_t DISPLAY_ON = GP1_DISPLAY_BLANK | 0, DISPLAY_OFF = GP1_DISPLAY_BLANK | 1;
 
-// Bits of the display mode.
+// Bits of the display mode. Only movies have 24-bit colours.
 constexpr uint32_t WIDTH_320 = 1, PAL = 8, MOVIE = 0x10, INTERLACED = 0x24;
 
 class Present : public testing::Test {

@@ -111,8 +111,9 @@ TEST_F(Mdec, DecodesImagesLikeAFloatingPointTransform) {
         }
     }
     EXPECT_TRUE(mdec_recently_active(8));
-    // Counts in hundredths of a second: 338688 cycles.
-    psx_cycle_count += 8 * 338688 + 169344;
+    // The age of the last frame is rounded to hundredths of a second.
+    constexpr uint32_t HUNDREDTH = 338688;  // cycles
+    psx_cycle_count += 8 * HUNDREDTH + HUNDREDTH / 2;
     EXPECT_TRUE(mdec_recently_active(8));
     psx_cycle_count += 1;
     EXPECT_FALSE(mdec_recently_active(8));

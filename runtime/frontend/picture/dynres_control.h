@@ -162,7 +162,7 @@ class DynresController : public DynresLevels {
     DynresController(const DynresParams& params, int floor, int ceiling, int level);
 
     int sample(const DynresSample& sample, double now);
-    void note_step_cost(double seconds);
+    void note_step_cost(double seconds);  // reports how long a change of level took
 
     double step_cost() const { return step_cost_; }
     const Window& window() const { return last_; }
