@@ -50,5 +50,6 @@ void draw_thumbnail(uint32_t* pixels, uint32_t color_when_blanked);
 void save_thumbnail(const std::filesystem::path& path);
 bool read_thumbnail(const std::filesystem::path& path, uint32_t* pixels);
 
+// Save and load the list of replacement textures. `slot` is only used in messages.
 void save_texture_residency(const std::filesystem::path& path);
 void load_texture_residency(const std::filesystem::path& path, int slot);
