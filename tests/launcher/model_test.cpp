@@ -276,6 +276,7 @@ TEST_F(LauncherTest, MapAllAsksForEveryButtonOnce) {
     launcher_model_begin_capture(m, 24);  // the page has rows 0 to 23
     EXPECT_FALSE(m.capturing);
     launcher_model_begin_map_all(m);
+    // Binds key 1 to the first button that is asked for, key 2 to the second, and so on.
     for (int key = 1; m.map_all; ++key) {
         ASSERT_LE(key, 24);
         launcher_model_set_captured_key(m, key);
