@@ -1,4 +1,5 @@
-# Runs the commands FIRST and SECOND and fails unless both succeed and print the same.
+# Runs the commands FIRST and SECOND and fails unless both succeed and print the same. The "tty: " before each
+# line of a guest program doesn't count.
 foreach(run FIRST SECOND)
     separate_arguments(command UNIX_COMMAND "${${run}}")
     execute_process(COMMAND ${command} RESULT_VARIABLE status OUTPUT_VARIABLE ${run}_output

@@ -72,7 +72,7 @@ static void upload_movie_row(int row, int square) {
     }
     GP0 = GP0_UPLOAD;
     GP0 = position(0, row);
-    GP0 = position(480, 1);
+    GP0 = position(480, 1);  // 320 pixels of 3 bytes take the space of 480 normal ones
     for (int i = 0; i < 240; i++) {
         GP0 = ((uint32_t*)bytes)[i];
     }

@@ -3,6 +3,7 @@
 // with those of its sound.
 #include "selftest.h"
 
+// Commands of the drive.
 enum {
     GET_STATE = 0x01,
     SET_POSITION = 0x02,
@@ -14,7 +15,8 @@ enum {
     READ = 0x1B
 };
 enum { GET_SECTOR_HEADER = 0x10, GET_POSITION = 0x11 };
-enum { DATA_READY = 1, ACKNOWLEDGE = 3 };
+
+enum { DATA_READY = 1, ACKNOWLEDGE = 3 };                            // types of its responses
 enum { SEEKING = 0x40 };                                             // bit of the drive's state
 enum { STREAM_SOUND = 0x40, FILTERED = 0x08, DOUBLE_SPEED = 0x80 };  // bits for SET_MODE
 

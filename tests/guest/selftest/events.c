@@ -36,7 +36,7 @@ static bool deliver_in_handler(void) {
 bool test_events(void) {
     const uint32_t marked = open_event(CLASS_OWN, 1, EVENT_MARKS, 0);
     const uint32_t called = open_event(CLASS_OWN, 1, EVENT_CALLS, count_call);
-    EXPECT_EQUAL(marked >> 16, 0xF100);
+    EXPECT_EQUAL(marked >> 16, 0xF100);  // handles are 0xF1000000 plus the record's index
     deliver_event(CLASS_OWN, 1);
     EXPECT(!test_event(marked));  // not enabled yet
     EXPECT_EQUAL(calls, 0);

@@ -15,7 +15,7 @@ import tempfile
 import threading
 
 PROJECT = pathlib.Path(__file__).resolve().parents[3]
-TIME_LIMIT_SECONDS = 300  # other images are compiled first
+TIME_LIMIT_SECONDS = 300  # BIOS images that weren't translated beforehand are compiled first
 
 
 def main(program, disc, *options):
