@@ -82,15 +82,14 @@ TEST_F(NetplayPlans, FollowTheHostOnlyIfTheContentMatches) {
     const struct {
         const char* version;
         const char* features;
-        bool same;
         const char* error;
     } cases[] = {
-        {"1.0.0", "a=size~5", true, "differently from the host"},
-        {"1.0.0", "a=size~5,b", false, "differently from the host"},
-        {"1.0.0", "a=size~50", true, "invalid feature option value"},
-        {"1.0.0", "a=size", true, "game/a: malformed option in netplay mod plan"},
-        {"1.0.0", "a,c", true, "game: unknown netplay feature c"},
-        {"2.0.0", "a", true, "not installed"},
+        {"1.0.0", "a=size~5", "differently from the host"},
+        {"1.0.0", "a=size~5,b", "differently from the host"},
+        {"1.0.0", "a=size~50", "invalid feature option value"},
+        {"1.0.0", "a=size", "game/a: malformed option in netplay mod plan"},
+        {"1.0.0", "a,c", "game: unknown netplay feature c"},
+        {"2.0.0", "a", "not installed"},
     };
     for (const auto& wanted : cases) {
         std::strcpy(offer.mods[0].version, wanted.version);

@@ -22,7 +22,8 @@ constexpr uint32_t MODE_ADD = 1 << 5;  // blending adds colours instead of avera
 constexpr uint32_t MODE_15_BIT_TEXELS = 2 << 7, MODE_DITHERED = 1 << 9;
 
 constexpr uint32_t GP1_DISPLAY_ON = GP1_DISPLAY_BLANK | 0, GP1_DISPLAY_OFF = GP1_DISPLAY_BLANK | 1;
-constexpr uint32_t GP1_320_COLUMNS = GP1_DISPLAY_MODE | 1, GP1_24_BIT_COLORS = 1 << 4;
+constexpr uint32_t GP1_320_COLUMNS = GP1_DISPLAY_MODE | 1;
+constexpr uint32_t GP1_24_BIT_COLORS = 1 << 4;  // a flag of GP1_DISPLAY_MODE
 
 // ---- Sending ----
 
@@ -43,7 +44,7 @@ inline void upload(int x, int y, int w, int h, uint16_t pixel) {
     }
 }
 
-// Displays 320 x 240 pixels of VRAM, starting at this column.
+// Displays 320 x 240 pixels of VRAM, starting at column `x`.
 inline void turn_display_on(uint32_t x = 0) {
     // All of the screen.
     constexpr uint32_t COLUMNS = GP1_HORIZONTAL_RANGE | 0xC60 << 12 | 0x260;

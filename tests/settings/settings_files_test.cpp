@@ -121,7 +121,7 @@ TEST_F(SettingsFile, AnErrorLosesOnlyItsOwnLine) {
     EXPECT_EQ(settings.video.fullscreen, 2);
 }
 
-// Reading the whole file again after each repair took seconds.
+// There are many errors: reading the whole file again after each one would take seconds.
 TEST_F(SettingsFile, ADamagedFileLosesOnlyItsDamagedLines) {
     std::string text;
     for (int table = 0; table < 90; ++table) {
@@ -129,7 +129,7 @@ TEST_F(SettingsFile, ADamagedFileLosesOnlyItsDamagedLines) {
     }
     std::vector<std::string> errors;
     const TomlFile file(text + "[t1]\nd = 4\n", "s.toml", errors);
-    EXPECT_EQ(errors.size(), 91u);
+    EXPECT_EQ(errors.size(), 91u);  // one in each table, and the second [t1]
     EXPECT_EQ(file.root().keys().size(), 90u);
     EXPECT_THAT(file.root().table("t1").keys(), ElementsAre("a", "c"));
     EXPECT_THAT(errors.back(), HasSubstr("line 541"));
