@@ -6,10 +6,10 @@
 // A file on the disc or on a memory card.
 typedef struct DirectoryEntry {
     char name[20];
-    uint32_t attributes;
-    uint32_t size;
-    struct DirectoryEntry* next;
-    uint32_t start;
+    uint32_t attributes;          // as stored on the disc or card
+    uint32_t size;                // in bytes
+    struct DirectoryEntry* next;  // unused, like `system`
+    uint32_t start;               // first sector on the disc, or first block on the card
     char system[4];
 } DirectoryEntry;
 

@@ -34,9 +34,10 @@ enum {
     IRQ_TIMER1 = 0x020,
     IRQ_TIMER2 = 0x040,
     IRQ_SERIAL = 0x080,  // pads and memory cards
-    IRQ_SPU = 0x200,
-    IRQ_LINES = 11
+    IRQ_SPU = 0x200
 };
+
+enum { IRQ_LINES = 11 };  // number of interrupts, with those that have no name here
 
 // ---- DMA ----
 
@@ -70,7 +71,7 @@ enum {
 
 // For TIMER_MODE. Without a source, a timer counts every CPU cycle.
 enum {
-    TIMER_GATED = 0x001,
+    TIMER_GATED = 0x001,       // pauses during HBlank (timer 0) or VBlank (timer 1)
     TIMER_TO_TARGET = 0x008,   // restarts from 0 at the target, not at 0xFFFF
     TIMER_INTERRUPTS = 0x010,  // interrupts at the target
     TIMER_REPEATS = 0x040,     // ... every time, not only once
