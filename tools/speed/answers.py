@@ -98,6 +98,7 @@ def count_noticed_taps(display, game):
     last = game.ask("frame")["frame"]
     pads = [int(row["pad"], 16) for start in range(first, last, 100)
             for row in game.ask("frame_range", start=start, end=min(start + 99, last))["frames"]]
+    # The bit of a pressed button is 0.
     return sum(before & CROSS != 0 and now & CROSS == 0 for before, now in zip(pads, pads[1:]))
 
 

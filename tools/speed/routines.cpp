@@ -121,7 +121,7 @@ double seconds_of(auto work) {
 
 struct GuestRun {
     double seconds_per_round;
-    double times_console;
+    double times_console;  // speed, as a multiple of the console's
     uint32_t result;
 };
 
@@ -196,9 +196,14 @@ bool run_libraries(const char* program, const std::string& toolchain, GuestRuns&
 int main(int argc, char** argv) {
     static CPUState cpu;
     GuestRuns interpreted_runs, library_runs;
-    if (argc < 3 || !run_interpreted(argv[1], interpreted_runs) ||
-        !run_libraries(argv[1], argv[2], library_runs) || !start_console(&cpu, argv[1])) {
+    if (argc < 3) {
         fprintf(stderr, "usage: speed_routines GUEST_PROGRAM.exe OVERLAY_TOOLCHAIN\n");
+        return 2;
+    }
+    if (!run_interpreted(argv[1], interpreted_runs) ||
+        !run_libraries(argv[1], argv[2], library_runs) || !start_console(&cpu, argv[1])) {
+        fprintf(stderr, "speed_routines: could not run %s, or compile its code with %s\n", argv[1],
+                argv[2]);
         return 2;
     }
     bool same = true;
