@@ -56,6 +56,7 @@ class ReferenceSpu {
         }
     }
 
+    // Computes the next frame of output. `cd` is the frame of CD audio to mix in.
     void frame(const int16_t cd[2], int16_t out[2]) {
         const uint16_t control = registers[SPU_CONTROL];
         int32_t main[2];
@@ -106,7 +107,8 @@ class ReferenceSpu {
     }
 
   private:
-    // Indexes of the reverb's registers. Those of one side are followed by those of the other.
+    // Indexes of the reverb's registers. Addresses and the input volume have one register for each
+    // side, and the all-pass filters' delays and gains have one for each of the two filters.
     enum {
         ALL_PASS_DELAY = 0xE0,
         REFLECTION_GAIN = 0xE2,
@@ -246,6 +248,7 @@ class ReferenceSpu {
         me.index = 0;
     }
 
+    // Returns the voice's next sample, before its volume is applied, and advances the voice.
     int32_t voice(int v) {
         Voice& me = voices_[v];
         const uint16_t pitch = std::min<uint16_t>(registers[8 * v + VOICE_PITCH], 0x4000);

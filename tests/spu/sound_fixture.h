@@ -66,6 +66,7 @@ class SoundTest : public ConsoleTest {
         write(KEY_ON + 2 * (voice / 16), 1u << voice % 16);
     }
 
+    // listen() mixes the sound in blocks of at most this length.
     static constexpr uint32_t LISTEN_CHUNK_FRAMES = 1000;
 
     // Lets this many frames pass and returns them, interleaved.

@@ -15,7 +15,7 @@ import unittest
 ROOT = pathlib.Path(__file__).resolve().parents[2]
 TOOLCHAIN = pathlib.Path(os.environ["OVERLAY_TOOLCHAIN"])
 PAGE = 0x80100000
-NOP, JR_RA, BREAK = 0, 0x03E00008, 0x0000000D
+NOP, JR_RA = 0, 0x03E00008
 ADDIU_V0_A0_1, ADDIU_V0_A0_2 = 0x24820001, 0x24820002
 ADDIU_SP, JAL_ELSEWHERE = 0x27BDFFE8, 0x0C080000
 
@@ -46,6 +46,8 @@ class OverlayCompiler(unittest.TestCase):
         self.latest = self.folder / "captures.json"
 
     def compile(self, text, *options):
+        """Returns how many libraries were made, how many failed, and how many functions were
+        skipped."""
         self.latest.write_text(text)
         result = subprocess.run(
             [sys.executable, TOOLCHAIN / "compile_overlays.py", "--captures", self.latest,

@@ -173,6 +173,7 @@ TEST_F(TexturePacks, ImagesThatPartlyCoverADrawAreComposed) {
     for (const int left : {0, 32}) {
         const int half[4] = {left, 0, left + 31, 31};
         gpu_hd_textures_observe_draw(PAGE_640, CLUT_X, CLUT_Y, half, 0, 0);
+        // Writes the dump now: otherwise, both halves would become one image.
         gpu_hd_textures_set_dump_enabled(0);
         gpu_hd_textures_set_dump_enabled(1);
     }

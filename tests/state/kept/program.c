@@ -45,8 +45,8 @@ static void wait_for_gpu(uint32_t status) {
 static void start_vram_copy(uint32_t command) {
     wait_for_gpu(GPU_READY);
     GP0 = command;
-    GP0 = 100 << 16 | 640;
-    GP0 = 8 << 16 | 2 * WORDS / 8;
+    GP0 = 100 << 16 | 640;          // y and x
+    GP0 = 8 << 16 | 2 * WORDS / 8;  // height and width, in 16-bit pixels
 }
 
 // Copies the pattern to the sound processor's memory (DMA_FROM_RAM) or back (0).

@@ -6,11 +6,13 @@
 
 #define PSX_BIOS_NAME(name) NoBios_##name
 #define PSX_BIOS_DISPATCH_COUNT 0
-#define PSX_BIOS_KERNEL_RAM 0x00000500u
-#define PSX_BIOS_KERNEL_ROM 0x1FC1E4F4u
+
+// This BIOS copies neither a kernel nor a shell to RAM.
+#define PSX_BIOS_KERNEL_RAM 0u
+#define PSX_BIOS_KERNEL_ROM 0u
 #define PSX_BIOS_KERNEL_SIZE 0u
-#define PSX_BIOS_SHELL_RAM 0x00030000u
-#define PSX_BIOS_SHELL_ROM 0x1FC0A520u
+#define PSX_BIOS_SHELL_RAM 0u
+#define PSX_BIOS_SHELL_ROM 0u
 #define PSX_BIOS_SHELL_SIZE 0u
 
 static const PsxBiosDispatchEntry dispatch_table[1] = {};
@@ -24,7 +26,8 @@ const PsxBiosBackend no_bios_backend = {
 const PsxBiosBackend* const psx_bios_builtin_registry[] = {nullptr};
 const uint32_t psx_bios_builtin_registry_count = 1;
 
-// Without translated code there is nothing to resume, so the call ends immediately.
+// Replaces the translation of the built-in BIOS's disc routine, which guest/disc_read_fast_path.cpp
+// falls back on. Leaves no next address, so the dispatch loop ends.
 void psx_lle_OpenBIOS_func_1FC03A78(CPUState* cpu) {
     cpu->pc = 0;
 }
