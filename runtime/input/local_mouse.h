@@ -71,7 +71,8 @@ class LocalMousePolicy {
     bool installed() const { return policy_.has_value(); }
     MouseControl hold_control() const;  // LEFT: none
     // Keep the mouse captured after the button is released, and across transitions: while the mod
-    // doesn't want the mouse for a moment. Return false without a policy.
+    // doesn't want the mouse for a moment. The second has no effect without the first. Return false
+    // without a policy.
     bool set_persistent_capture(bool on);
     bool set_capture_across_transitions(bool on);
     void clear();  // removes the policy
