@@ -158,7 +158,7 @@ HwDepthCounts hw_depth_counts() {
 }
 
 bool hw_sort_triangle(const DrawCommand& command, const int (&corners)[3], HwVertex* vertices) {
-    // Triangles that are nearer to the camera are drawn in the game's order.
+    // Triangles nearer to the camera than this are drawn in the game's order.
     static const float nearest_sorted = number_from("PSX_PGXP_DEPTH_NEAR", 1024);
     float nearest = 0, sum = 0;
     for (int i = 0; i < 3; ++i) {

@@ -155,7 +155,7 @@ void handle_dynres_check(const char* request, Reply& reply) {
                               {"level", s.level},
                               {"same", int(same)},
                               {"ms", s.total_ms},
-                              {"rects", 0}}));
+                              {"rects", 0}}));  // always 0: the whole picture is scaled at once
         next += std::strcspn(next, ",");
         next += *next == ',';
     }
