@@ -66,7 +66,8 @@ struct FgCostEstimator {
     bool clamp_outliers = false;
     double over_since = -1, probe_start = 0;  // over_since -1: the cost is within the budget
 };
-void fg_cost_cold(FgCostEstimator& cost, int samples);  // ignores this many samples
+// Ignores the next samples: the first frames after something was created take unusually long.
+void fg_cost_cold(FgCostEstimator& cost, int samples);
 void fg_cost_add(FgCostEstimator& cost, double sample, double budget);
 // Returns 0 if the cost is unknown, or if it is time for a probe.
 double fg_cost_estimate(FgCostEstimator& cost, double now, double budget);

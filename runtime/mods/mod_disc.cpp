@@ -220,6 +220,7 @@ bool append_audio_track(uint32_t count, uint32_t source_lba, const uint8_t* data
     }
     const uint32_t first =
         tracks.empty() ? uint32_t(FRAMES_BEFORE_LBA_0) : tracks.back().start + tracks.back().count;
+    // The lead-out begins where the last track ends, and must still have a valid disc time.
     if (uint64_t(first) + count > END_OF_DISC - 1) {
         return false;
     }
