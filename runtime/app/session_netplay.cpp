@@ -54,7 +54,8 @@ int choose_input_player() {
 }
 
 // Sets the fingerprint of the active mods, which the players' programs compare. It is empty if the
-// lobby knows the capabilities of the match, because the lobby then compares the mods.
+// lobby knows the capabilities of the match, because the lobby then compares the mods. In a hub
+// match, the programs always compare them.
 void write_plan_fingerprint(PsxNetplayConfig& netplay) {
     const PsxLobbyMatchCaps* lobby = psx_lobby_match_caps();
     const bool lobby_compares = lobby && lobby->valid && !netplay.ice_hub;

@@ -14,7 +14,8 @@ double fg_plan_hz(double interval, double refresh_hz);
 
 // Returns how many frames to generate: at most `ceiling`, and only as many as fit into `share` of
 // the interval after the game's own frame, which takes `real_cost`. A `generated_cost` of 0 means
-// that the cost isn't known yet; one frame is then generated to measure it.
+// that the cost isn't known yet; one frame is then generated to measure it, if at least a third of
+// that time is left.
 int fg_plan(int ceiling, double interval, double plan_hz, double real_cost, double generated_cost,
             double share);
 

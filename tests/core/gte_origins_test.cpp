@@ -25,7 +25,7 @@ class GteOrigins : public testing::Test {
 
     // Returns the point on the screen.
     uint32_t project(int x, int y, int z, uint32_t site = 0x80010000) {
-        constexpr uint32_t command = 0x00080000 | RTPS;
+        constexpr uint32_t command = 1 << 19 | RTPS;  // bit 19: whole numbers as results
         cpu_.gpr[GPR_RA] = site;
         cpu_.gte_data[VXY0] = uint32_t(x & 0xFFFF) | uint32_t(y) << 16;
         cpu_.gte_data[VZ0] = uint32_t(z);
