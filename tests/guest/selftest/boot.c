@@ -1,5 +1,5 @@
 // Tests what a program finds when it starts: its stack, its argument and the kernel's tables must
-// be as SYSTEM.CNF specifies them.
+// be as the disc's SYSTEM.CNF (in make_disc.py) specifies them.
 #include "selftest.h"
 
 // At the first two addresses, the kernel keeps a table's address, followed by its size in bytes.
