@@ -59,7 +59,7 @@ enum DivergenceKind {
     SWITCHED_THREAD = 18
 };
 
-// See ls_shadow_replay_end(). `kind` is LS_...
+// The results of ls_shadow_replay_end(); `kind` is its `difference`.
 struct MemoryDifference {
     uint32_t accesses, replayed, kind, pc, address, expected, actual;
 };

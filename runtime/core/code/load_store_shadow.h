@@ -1,11 +1,16 @@
-// Checks compiled guest code against the interpreter. First, the loads and stores (`ls` in names)
-// of a compiled run are recorded. Then the same code is interpreted on a copy of the CPU: its loads
-// return the recorded values, and its stores are only compared with the record, so this replay
-// changes nothing. The first difference is kept as a report. There is only one record, which three
-// features share, but never at the same time: the check of whole compiled calls, the check of
-// single blocks (both are started by the debug server, in programs whose translated code reports
-// its blocks), and the loader of overlay libraries, which does its own replays. Emulation thread
-// only.
+// Checks compiled guest code against the interpreter. One of them runs the code for the game, while
+// its loads and stores (`ls` in names) are recorded. Then the other runs the same code on a copy of
+// the CPU: its loads return the recorded values, and its stores are only compared with the record,
+// so this replay changes nothing. The first difference is kept. There is only one record, which
+// three features share, but never at the same time:
+//
+// - The check of whole compiled calls and the check of single blocks record compiled code, and
+//   replay it in the interpreter. Both are started by the debug server, in programs whose
+//   translated code reports its blocks.
+// - The loader of overlay libraries records the interpreter, and runs the library's function as the
+//   replay (codegen/overlay_shadow.h).
+//
+// Emulation thread only.
 #pragma once
 
 #include <stdint.h>
@@ -64,8 +69,11 @@ int ls_get_diverge_json(char* text, int size);
 enum { LS_SAME = 0, LS_LOAD_ADDRESS = 1, LS_STORE_ADDRESS = 2, LS_STORE_VALUE = 3 };
 
 // Record a call, then replay it. `accesses` and `replayed` are numbers of loads and stores;
-// `difference` is LS_..., and the arguments after it describe that access. All pointers may be
-// null. Return 0 if this isn't possible now, or if the result is unreliable.
+// `difference` is LS_..., and the arguments after it describe that access: `expected` is the
+// replay's address or value, `actual` the recorded one, and `pc` always 0, because compiled code
+// doesn't report it. All pointers may be null. Return 0 if this isn't possible now, or if the
+// record is unreliable. ls_shadow_replay_end() only returns 1 if the replay made exactly the
+// recorded accesses.
 int ls_shadow_record_begin(void);
 int ls_shadow_record_end(uint32_t* accesses, uint32_t* exception_seen);
 int ls_shadow_replay_begin(void);
