@@ -55,7 +55,8 @@ const LoadTransitionRing& load_transition_get();
 
 // ---- Stack profile ----
 //
-// One sample every 128 frames. The stack's depth is not measured, and always reported as 0.
+// For debug clients that expect the depth of the program's stack, sampled every 128 frames. It is
+// not measured, and always reported as 0.
 
 void stack_profile_sample();
 int stack_profile_json(char* text, size_t size);  // returns its length

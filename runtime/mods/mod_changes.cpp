@@ -54,8 +54,8 @@ void psx_host_enh_request_rewind(int depth, int interval) {
 }
 
 void psx_host_enh_request_resolution(int code) {
-    // Code 0 requests the resolution that applies without this request. It may come from game.toml,
-    // which has no effect unless it is requested (frontend/picture/internal_resolution.cpp).
+    // Code 0 requests the configured resolution. This matters if it comes from game.toml: such a
+    // resolution only applies if a mod requests it (frontend/picture/internal_resolution.cpp).
     auto& wanted = g_settings_sources.mods.video.internal_resolution;
     wanted.reset();
     settings_compute();

@@ -78,10 +78,10 @@ bool load_overlay(const PlanContext& context, const ModPackage& package, const M
 void build_overlays(const PlanContext& context, const ModPackage& package, ModResolution& plan) {
     const ModSelection& selection = context.selection_of(package.id);
     const bool skip_media = context.skip_prepared_media && !package.prepare.empty();
-    const auto is_there = [&](const ModOverlay& overlay) {
+    const auto is_included = [&](const ModOverlay& overlay) {
         return !(skip_media && !overlay.resource.empty()) && other_feature_fits(context, overlay);
     };
-    for (const ModOverlay* overlay : in_order(package.overlays, package, selection, is_there)) {
+    for (const ModOverlay* overlay : in_order(package.overlays, package, selection, is_included)) {
         Payload payload;
         std::string reason;
         if (load_overlay(context, package, *overlay, payload, reason) &&
