@@ -52,10 +52,10 @@ struct OverlayCode {
     std::span<const PsxCodeRange> parts() const { return {ranges, range_count}; }
 };
 
+using OverlayCodes = std::deque<OverlayCode>;
 // Returns the code of a record, which is added to `codes` without comparing it with RAM yet.
 // Functions that can be entered at several addresses have a record for each; adjacent records share
 // their code.
-using OverlayCodes = std::deque<OverlayCode>;
 OverlayCode& overlay_code_of(const OverlayManifestRecord& record, OverlayCodes& codes);
 
 // Returns true if RAM has the code now. The result is cached: as long as no page with code is
@@ -108,7 +108,7 @@ struct OverlayCacheEntry {
     bool has_failed;           // could not be loaded, or has another interface version
     bool is_suppressed;        // there was no room for its candidates
     int32_t manifest_records;  // functions in its manifest
-    // Those of them that are in `lazy`.
+    // The manifest's functions that were added to `lazy`, where they are next to each other.
     int32_t first_record, record_count;
 
     bool is_complete() const { return manifest_records > 0 && manifest_records == record_count; }
