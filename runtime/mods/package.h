@@ -95,7 +95,8 @@ struct ModResource {
     std::string file_patterns;     // for the file dialog: "*.png,*.jpg"
     std::string file_description;  // of such files
     std::string texture_game_id;   // if set, this is a folder with a texture pack for this game
-    // Or directory, folder, or a kind of media in mods/donor_media.h: psx-disc, psx-mode2, n64-rom.
+    // "file", "directory", "folder", or a kind of media in mods/donor_media.h: "psx-disc",
+    // "psx-mode2" or "n64-rom".
     std::string format = "file";
     bool required = false;
     int64_t size = 0;           // of verified media, in bytes

@@ -23,7 +23,7 @@ uint32_t crc32_compute(const void* data, uint64_t size) {
 
 // ---- SHA-256 and SHA-1 ----
 
-// Uses OpenSSL's older functions for SHA-256: they need no set-up, which matters because most
+// Uses OpenSSL's older functions for SHA-256: they need no setup, which matters because most
 // inputs are short.
 static_assert(sizeof(PsxSha256) == sizeof(SHA256_CTX));
 

@@ -64,9 +64,9 @@ TEST_F(GameToml, ReadsTheLayoutFromTheFileOrTheExecutable) {
 
     Bytes executable(2048 + 0x800);
     std::memcpy(executable.data(), "PS-X EXE", 8);
-    store_le(&executable[0x10], uint32_t(0x80012345 & ~3));  // first instruction
-    store_le(&executable[0x18], uint32_t(0x80012000));       // load address
-    store_le(&executable[0x1C], uint32_t(0x800));            // size
+    store_le(&executable[0x10], uint32_t(0x80012344));  // first instruction
+    store_le(&executable[0x18], uint32_t(0x80012000));  // load address
+    store_le(&executable[0x1C], uint32_t(0x800));       // size
     folder_.write("derby.exe", executable);
     const GameConfig found = read(
         "[program]\nname='D'\nexe='derby.exe'\nload_address='0x80011000'\n"

@@ -86,7 +86,7 @@ TEST(BackgroundCompile, ARunMustReportSuccessAndExitCleanly) {
         EXPECT_EQ(now["last_exit"], run.exit) << run.command;
         EXPECT_EQ(now["shard_ok"], run.ok) << run.command;
     }
-    configure(std::string(8192, 'x'));
+    configure(std::string(8192, 'x'));  // longer than a command may be
     EXPECT_FALSE(provider.configured());
 }
 

@@ -120,7 +120,7 @@ TEST_F(CodeCoherence, KernelFunctionsAreComparedWithTheRomOnceAfterEachChange) {
 
     KernelBlessStats stats;
     psx_kernel_bless_stats(&stats);
-    EXPECT_EQ(stats.comparisons, 6u);
+    EXPECT_EQ(stats.comparisons, 6u);  // for every call with an entry, except the second one
     psx_kernel_bless_reset_for_boot();
 }
 

@@ -219,7 +219,7 @@ TEST_F(LauncherTest, KeepsABiosOnlyIfItsBuildSucceeds) {
     EXPECT_FALSE(launcher_model_can_launch(m));
     wait_for_job();
     EXPECT_EQ(m.job_error, "no compiler");
-    EXPECT_EQ(m.bios_status_text, "no compiler") << "outside the set-up, job_error is not shown";
+    EXPECT_EQ(m.bios_status_text, "no compiler") << "outside the setup, job_error is not shown";
     EXPECT_TRUE(m.bios_rejected);
     EXPECT_EQ(m.settings.bios_path, good);
     EXPECT_EQ(content(folder_ / "bios.cfg"), good + "\n");

@@ -123,7 +123,7 @@ TEST_F(Screens, NamesFitTheSmallestWindow) {
             launcher_model_set_view(m, view);
             frame();
             EXPECT_THAT(clipped_windows(), IsEmpty())
-                << "view " << view << (packages_or_setup ? ", packages or set-up" : "");
+                << "view " << view << (packages_or_setup ? ", packages or setup" : "");
         }
     }
     g_pads = {};

@@ -188,7 +188,7 @@ TEST_F(DiscChanges, AppendWholeSectors) {
     EXPECT_EQ(sector(SECTORS, 1), "d");
     uint8_t raw[RAW_SECTOR];
     ASSERT_TRUE(iso_read_raw_sector(disc, SECTORS, raw, sizeof raw));
-    // Its time on the disc, 00:02:24, and mode 2.
+    // The sector's header: its time on the disc, 00:02:24, and mode 2.
     EXPECT_EQ(std::string(raw + 12, raw + 16), std::string("\x00\x02\x24\x02", 4));
     EXPECT_EQ(iso_track_start_lba(disc, iso_track_count(disc)), SECTORS);
 }

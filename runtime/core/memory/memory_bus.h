@@ -110,7 +110,7 @@ void psx_host_write_byte(uint32_t address, uint32_t value);
 int memory_host_store_depth(void);
 void memory_set_host_store_depth(int depth);
 
-// The same as psx_read_word() and the others.
+// Other names for psx_read_word(), psx_read_half() and psx_read_byte().
 uint32_t psx_guest_read_word(uint32_t address);
 uint32_t psx_guest_read_half(uint32_t address);
 uint32_t psx_guest_read_byte(uint32_t address);

@@ -251,7 +251,8 @@ bool vk_make_image(VulkanImage& image, VkFormat format, int width, int height,
                    VkImageUsageFlags usage);
 void vk_delete_image(VulkanImage& image);  // after vk_finish()
 
-// Also for the window's images. On failure, prints a message and returns null.
+// Creates a view of an image, which may be one of the window's. On failure, prints a message and
+// returns null.
 VkImageView vk_make_view(VkImage image, VkFormat format,
                          VkImageAspectFlags parts = VK_IMAGE_ASPECT_COLOR_BIT);
 

@@ -61,7 +61,7 @@ int main(void) {
     play(0x3FFF, 0x1000, 30);
     wait_frames(10);
     SPU(SPU_LEFT) = SPU(SPU_RIGHT) = 0;
-    play(0x8000 | 52, 0, 20);  // to full volume within 26 frames
+    play(0x8000 | 52, 0, 20);  // full volume would take 26 frames
     wait_frames(10);
 
     SPU(SPU_REVERB_BASE) = 0xC000;
