@@ -17,6 +17,8 @@
 #include "launcher/netplay/netplay_state.h"
 #include "launcher/system_profiles.h"
 
+// The pages. Their order matters: PAGES in screens/frame.cpp has the same one, and some conditions
+// compare views with <= or >=.
 enum LauncherView {
     LAUNCHER_VIEW_DASHBOARD = 0,
     LAUNCHER_VIEW_SETTINGS,

@@ -6,7 +6,8 @@ namespace {
 
 using Names = std::span<const char* const>;
 
-// ---- Buttons, in the order of the bindings page ----
+// ---- Buttons ----
+// The bindings page shows them in this order, except for the PlayStation: kPsxGamepadBindOrder.
 
 constexpr LauncherButton kPsxPadButtons[] = {
     {"Up", 0},

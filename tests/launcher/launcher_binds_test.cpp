@@ -12,8 +12,8 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-constexpr int UP = 0, CROSS = 6, START = 14;          // rows of the page
-constexpr int TURBO = 4, VOLUME_UP = 7, REWIND = 14;  // ... and of its hotkeys
+constexpr int UP = 0, CROSS = 6, START = 14;          // rows, see launcher_binds.h
+constexpr int TURBO = 4, VOLUME_UP = 7, REWIND = 14;  // indices of hotkeys
 
 class LauncherBindsTest : public testing::Test {
   protected:
