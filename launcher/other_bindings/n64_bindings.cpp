@@ -31,17 +31,17 @@ constexpr N64Binding key(SDL_Scancode scancode) {
 constexpr N64Binding button(int number) {
     return {N64_BUTTON, number};
 }
-constexpr N64Binding up(int axis) {
-    return {N64_AXIS_UP, axis};
+constexpr N64Binding positive(int axis) {
+    return {N64_AXIS_POSITIVE, axis};
 }
-constexpr N64Binding down(int axis) {
-    return {N64_AXIS_DOWN, axis};
+constexpr N64Binding negative(int axis) {
+    return {N64_AXIS_NEGATIVE, axis};
 }
 constexpr Input INPUTS[N64_INPUTS] = {
     {"A", key(SDL_SCANCODE_X), {}, button(SDL_GAMEPAD_BUTTON_SOUTH), {}},
     {"B", key(SDL_SCANCODE_Z), {}, button(SDL_GAMEPAD_BUTTON_EAST), {}},
-    {"Z", key(SDL_SCANCODE_LSHIFT), key(SDL_SCANCODE_SPACE), up(SDL_GAMEPAD_AXIS_LEFT_TRIGGER),
-     up(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER)},
+    {"Z", key(SDL_SCANCODE_LSHIFT), key(SDL_SCANCODE_SPACE),
+     positive(SDL_GAMEPAD_AXIS_LEFT_TRIGGER), positive(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER)},
     {"START",
      key(SDL_SCANCODE_RETURN),
      key(SDL_SCANCODE_KP_ENTER),
@@ -53,14 +53,14 @@ constexpr Input INPUTS[N64_INPUTS] = {
     {"DPAD_RIGHT", key(SDL_SCANCODE_RIGHT), {}, button(SDL_GAMEPAD_BUTTON_DPAD_RIGHT), {}},
     {"L", key(SDL_SCANCODE_Q), {}, button(SDL_GAMEPAD_BUTTON_LEFT_SHOULDER), {}},
     {"R", key(SDL_SCANCODE_E), {}, button(SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER), {}},
-    {"C_UP", key(SDL_SCANCODE_I), {}, down(SDL_GAMEPAD_AXIS_RIGHTY), {}},
-    {"C_DOWN", key(SDL_SCANCODE_K), {}, up(SDL_GAMEPAD_AXIS_RIGHTY), {}},
-    {"C_LEFT", key(SDL_SCANCODE_J), {}, down(SDL_GAMEPAD_AXIS_RIGHTX), {}},
-    {"C_RIGHT", key(SDL_SCANCODE_L), {}, up(SDL_GAMEPAD_AXIS_RIGHTX), {}},
-    {"STICK_UP", key(SDL_SCANCODE_W), {}, down(SDL_GAMEPAD_AXIS_LEFTY), {}},
-    {"STICK_DOWN", key(SDL_SCANCODE_S), {}, up(SDL_GAMEPAD_AXIS_LEFTY), {}},
-    {"STICK_LEFT", key(SDL_SCANCODE_A), {}, down(SDL_GAMEPAD_AXIS_LEFTX), {}},
-    {"STICK_RIGHT", key(SDL_SCANCODE_D), {}, up(SDL_GAMEPAD_AXIS_LEFTX), {}},
+    {"C_UP", key(SDL_SCANCODE_I), {}, negative(SDL_GAMEPAD_AXIS_RIGHTY), {}},
+    {"C_DOWN", key(SDL_SCANCODE_K), {}, positive(SDL_GAMEPAD_AXIS_RIGHTY), {}},
+    {"C_LEFT", key(SDL_SCANCODE_J), {}, negative(SDL_GAMEPAD_AXIS_RIGHTX), {}},
+    {"C_RIGHT", key(SDL_SCANCODE_L), {}, positive(SDL_GAMEPAD_AXIS_RIGHTX), {}},
+    {"STICK_UP", key(SDL_SCANCODE_W), {}, negative(SDL_GAMEPAD_AXIS_LEFTY), {}},
+    {"STICK_DOWN", key(SDL_SCANCODE_S), {}, positive(SDL_GAMEPAD_AXIS_LEFTY), {}},
+    {"STICK_LEFT", key(SDL_SCANCODE_A), {}, negative(SDL_GAMEPAD_AXIS_LEFTX), {}},
+    {"STICK_RIGHT", key(SDL_SCANCODE_D), {}, positive(SDL_GAMEPAD_AXIS_LEFTX), {}},
 };
 
 std::string name_of(int device, int input, int slot) {
@@ -156,10 +156,10 @@ std::string n64_binding_label(N64Binding binding) {
     static constexpr const char* BUTTONS[] = {
         "A",  "B",  "X",  "Y",        "Back",       "Guide",      "Start",      "L3",
         "R3", "LB", "RB", "D-Pad Up", "D-Pad Down", "D-Pad Left", "D-Pad Right"};
-    static constexpr const char* UPS[] = {"L-Stick Right", "L-Stick Down", "R-Stick Right",
-                                          "R-Stick Down",  "LT",           "RT"};
-    static constexpr const char* DOWNS[] = {"L-Stick Left", "L-Stick Up", "R-Stick Left",
-                                            "R-Stick Up",   "LT",         "RT"};
+    static constexpr const char* POSITIVE[] = {"L-Stick Right", "L-Stick Down", "R-Stick Right",
+                                               "R-Stick Down",  "LT",           "RT"};
+    static constexpr const char* NEGATIVE[] = {"L-Stick Left", "L-Stick Up", "R-Stick Left",
+                                               "R-Stick Up",   "LT",         "RT"};
     const auto pick = [&binding](const auto& names, const char* other) {
         return binding.value >= 0 && size_t(binding.value) < std::size(names) ? names[binding.value]
                                                                               : other;
@@ -171,15 +171,15 @@ std::string n64_binding_label(N64Binding binding) {
         }
         case N64_BUTTON:
             return pick(BUTTONS, "Button");
-        case N64_AXIS_UP:
-            return pick(UPS, "Axis+");
-        case N64_AXIS_DOWN:
-            return pick(DOWNS, "Axis-");
+        case N64_AXIS_POSITIVE:
+            return pick(POSITIVE, "Axis+");
+        case N64_AXIS_NEGATIVE:
+            return pick(NEGATIVE, "Axis-");
         case N64_JOYSTICK_BUTTON:
             return fmt::format("Btn {}", binding.value);
-        case N64_JOYSTICK_AXIS_UP:
+        case N64_JOYSTICK_AXIS_POSITIVE:
             return fmt::format("Axis {}+", binding.value);
-        case N64_JOYSTICK_AXIS_DOWN:
+        case N64_JOYSTICK_AXIS_NEGATIVE:
             return fmt::format("Axis {}-", binding.value);
         default:
             return "—";
