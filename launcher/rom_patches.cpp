@@ -73,6 +73,7 @@ std::optional<RomBytes> apply_ips(std::span<const uint8_t> source, std::span<con
         return std::nullopt;
     }
     RomBytes out(source.begin(), source.end());
+    // Some patches lack the end marker. They are accepted if their last record is complete.
     while (reader.left() >= offset_bytes && !reader.begins_with(end)) {
         const uint64_t offset = reader.big_endian(int(offset_bytes));
         const uint32_t data_size = reader.big_endian(2);

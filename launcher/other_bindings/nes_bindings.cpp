@@ -69,7 +69,7 @@ std::string default_file() {
         "# Edit key names to customize. Use SDL key names.\n"
         "# Common keys: Z, X, Tab, Return, Up, Down, Left, Right\n"
         "# A, B, C, ..., W, S, D, K, L, Space, Left Shift, Right Shift\n";
-    for (int player = 0; player < 2; ++player) {
+    for (int player = 0; player < 2; ++player) {  // players 3 and 4 have no default keys
         text += fmt::format("\n[{}]\n", section_of(player));
         for (const int button : BUTTONS_IN_FILE) {
             text += fmt::format("{} = {}\n", BUTTONS[button],
