@@ -326,6 +326,7 @@ bool SDL_SyncWindow(SDL_Window*) {
 
 namespace {
 
+// SDL2's attributes, in the order of SDL_GLAttr.
 constexpr sdl2::SDL_GLattr GL_ATTRIBUTES[] = {
     sdl2::SDL_GL_RED_SIZE,
     sdl2::SDL_GL_GREEN_SIZE,

@@ -67,7 +67,7 @@ class Ground:
                     name, turned = plain[letter]
                     self.tiles.append((name, turned | east << 1 | (not north) << 2))
         middle = TILES // 2
-        self.tiles[middle * TILES + 5] = ("start", 0)  # across the painted lane
+        self.tiles[middle * TILES + 5] = ("start", 0)  # across the painted line
 
 
 class Face:

@@ -115,8 +115,8 @@ static void tumble(Barrel* barrel) {
         barrel->speed_x -= barrel->speed_x >> 4;
         barrel->speed_z -= barrel->speed_z >> 4;
         // It comes to rest on its side.
-        const int upright = turn_between((barrel->tilt & (TURN / 2 - 1)), TURN / 4);
-        barrel->spin = barrel->climb ? barrel->spin * 3 / 4 : upright / 4;
+        const int until_flat = turn_between((barrel->tilt & (TURN / 2 - 1)), TURN / 4);
+        barrel->spin = barrel->climb ? barrel->spin * 3 / 4 : until_flat / 4;
     }
     if (--barrel->frames_left < 0 && is_clear(barrel->home_x, barrel->home_z)) {
         place_barrel(barrel - barrels, barrel->home_x, barrel->home_z);
