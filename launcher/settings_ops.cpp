@@ -424,7 +424,7 @@ void launcher_model_set_shader_path(LauncherModel& m, std::string_view path) {
     if (!m.game.shader_offered || !store_path(m.settings.shader_path, path) || path.empty()) {
         return;
     }
-    m.settings.video_mode = 2;
+    m.settings.video_mode = 2;  // OpenGL
     m.settings.renderer = RENDERER_OPENGL_CHOICE;
     copy_text(m.settings.renderer_id,
               m.game.renderer_ids && m.game.renderer_count > RENDERER_OPENGL_CHOICE

@@ -67,7 +67,7 @@ constexpr LauncherButton VB_BUTTONS[] = {
 
 constexpr LauncherPadMode GENESIS_PAD_MODES[] = {{1, "3-Button", 8}, {2, "6-Button", 12}};
 
-// ---- Panels, in drawing order ----
+// ---- Panels of each page ----
 
 constexpr const char* PSX_DASHBOARD[] = {"game", "controller", "save"};
 constexpr const char* PSX_SETTINGS[] = {"video", "audio", "input", "system", "hotkeys"};

@@ -21,7 +21,7 @@ enum LauncherSaveKind { LAUNCHER_SAVE_NONE = 0, LAUNCHER_SAVE_BATTERY, LAUNCHER_
 
 struct LauncherSystemProfile {
     const char* id;
-    // Pages show the calling program's system_name and medium_word instead of these two.
+    // Not used: pages show the calling program's system_name and medium_word.
     const char* display_name;
     const char* medium;
     std::span<const LauncherButton> buttons;
@@ -47,7 +47,8 @@ struct LauncherSystemProfile {
     std::span<const char* const> screen_kinds;    // empty: the four default ones
     std::span<const char* const> renderer_names;  // empty: "Software" and "OpenGL"
 
-    // Names in the panel registry, in drawing order.
+    // Names of panels, which are registered in screens/panels.cpp. The settings page shows them in
+    // this order; the dashboard has its own.
     std::span<const char* const> dashboard_panels;
     std::span<const char* const> settings_panels;
     std::span<const char* const> controller_panels;

@@ -9,8 +9,8 @@
 
 struct LauncherPanel {
     const char* name;
-    int page;                                   // LAUNCHER_VIEW_...
-    int column;                                 // on the settings page: 0 left, otherwise right
+    int page;    // LAUNCHER_VIEW_...
+    int column;  // only used on the settings page: 0 left, otherwise right
     bool (*available)(const LauncherModel& m);  // null: always
     void (*draw)(LauncherModel& m);
 };

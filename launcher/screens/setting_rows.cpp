@@ -12,6 +12,7 @@ struct Help {
     const char *label, *text;
 };
 
+// Tooltips of labels. Those of the controls next to them are the `help` parameters below.
 constexpr Help HELP[] = {
     {"Volume", "Adjust output volume without changing game speed."},
     {"Sample rate", "Choose the host audio output sample rate; game speed is unchanged."},

@@ -109,8 +109,9 @@ bool list_heading(std::string_view label);
 // it.
 bool list_row(std::string_view label, const ThemeColor& ink, bool chosen);
 
-// Draws a slider, with its value next to it unless the format is empty. Returns true if the player
-// has just changed the value.
+// Draws a slider, with its value next to it unless the format is empty. `format` is printf's, for a
+// floating-point number even if the value is an integer: "%.0f". Returns true if the player has
+// just changed the value.
 bool slider(const char* id, int& value, int low, int high, float width, const char* format);
 bool slider(const char* id, float& value, float low, float high, float width, const char* format);
 
