@@ -154,7 +154,7 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
         launcher_platform_close(window);
     }
     launcher_boot_timing_mark("bui:platform_closed");
-    if (m.regional_locked) {  // another build of the game takes over
+    if (m.regional_locked) {
         return LAUNCHER_OTHER_BUILD;
     }
 

@@ -10,7 +10,7 @@ enum {
     LAUNCHER_CLOSED,
     LAUNCHER_NO_WINDOW,
     LAUNCHER_RELAUNCH,    // the program was rebuilt
-    LAUNCHER_OTHER_BUILD  // the chosen disc is for another build of the game, which takes over
+    LAUNCHER_OTHER_BUILD  // the chosen disc is for another build of the game: end the program
 };
 
 PSX_C_BEGIN

@@ -28,8 +28,8 @@ bool brannic_moderation_is_blocked(std::string_view account);
 
 bool brannic_moderation_take_failure();  // true once after a change that could not be saved
 
-// Sets a player's MODERATION_... level. An empty label keeps the known one. Accounts that the
-// file's format can't hold are ignored.
+// Sets a player's MODERATION_... level. An empty label keeps the known one. Players aren't added
+// if the list is full (512 players), or if the file's format can't hold the account.
 void brannic_moderation_set(std::string_view account, std::string_view label, int level);
 
 const std::vector<ModeratedPlayer>& brannic_moderation_players();
