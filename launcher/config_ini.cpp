@@ -172,6 +172,7 @@ void launcher_settings_save(const Settings& settings, const Settings& earlier, c
             write(row.section, row.key, value);
         }
     }
+    // The launcher itself reads SourceP1 and SourceP2 instead of these keys.
     static constexpr const char* GAMEPAD_KEYS[] = {"EnableGamepad1", "EnableGamepad2"};
     for (size_t player = 0; player < std::size(GAMEPAD_KEYS); ++player) {
         if (settings.player_source[player] != earlier.player_source[player]) {

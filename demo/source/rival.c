@@ -4,6 +4,7 @@
 #include "derby.h"
 #include "maths.h"
 
+// Frames are steps of 1/60 s here, even if the game draws fewer.
 enum {
     // A car is stuck if it has moved less than MIN_DISTANCE in PATIENCE frames. One that is pressed
     // against a wall still jitters.

@@ -11,6 +11,7 @@
 #include "sound.h"
 #include "startup_checks.h"
 
+// An image in PICTURES.BIN. After the last one, there is one with a width of 0.
 typedef struct Upload {
     uint16_t x, y, width, height;
     uint32_t pixels[];
@@ -35,6 +36,8 @@ int main(void) {
     load_pictures();
     load_sounds();
     start_lights();
+    // Must be the distance that sight.S contains: mods can only change the comparison there while
+    // its instruction is the one that game.toml expects.
     set_sight(18000);
     load_best_score();
     play_rounds();

@@ -6,7 +6,7 @@
 #include "maths.h"
 #include "screen.h"
 
-enum { FINEST = 128 };  // shorter patches are not divided
+enum { FINEST = 128 };  // patches of this length or less are not divided
 
 // A patch whose corners share one of these is not drawn.
 enum { OUT_LEFT = 1, OUT_RIGHT = 2, OUT_BELOW = 4, OUT_BEHIND = 8 };

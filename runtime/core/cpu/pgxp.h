@@ -26,7 +26,7 @@ typedef struct PgxpSettings {
     int tolerance_given, position_fallback_given;  // 0: the default applies, 0.5 and on
     float tolerance;  // maximum distance in pixels of an exact position from the guest's; < 0: any
     int position_fallback;    // find a vertex by its screen position if its word has no exact value
-    int preserve_projection;  // keep positions that exceed the console's range
+    int preserve_projection;  // keep positions that the console clamps or rounds to another pixel
     int mods_only;            // only a mod can enable precise geometry
     int culling_forbidden;    // in netplay
 } PgxpSettings;
