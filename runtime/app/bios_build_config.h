@@ -27,7 +27,7 @@ struct BiosAlias {
     uint32_t target_key;
 };
 
-// Code that reset copies from ROM into RAM.
+// Code that the BIOS copies from ROM to RAM at reset.
 struct BiosAddrCopy {
     std::string name;
     // The range in ROM (`rom_hi` is exclusive), its start in RAM, and the address at which it runs,

@@ -72,8 +72,10 @@ struct RuntimeConfig {
     } timing;
 
     struct {
-        std::string direct_shortcut;         // a hotkey for gamepads that is set by default
-        std::string direct_shortcut_button;  // the button for it
+        // The default button of one gamepad shortcut, see DirectShortcut in
+        // app/launcher_settings.h.
+        std::string direct_shortcut;  // which shortcut
+        std::string direct_shortcut_button;
     } controller;
 };
 
@@ -99,7 +101,7 @@ struct GameConfig {
 
         std::vector<std::string> discs;         // images; several of them are a set
         std::vector<std::string> disc_serials;  // one per disc; empty or missing: `id`
-        std::optional<uint32_t> disc_crc;       // CRC-32 of the image, for the launcher's check
+        std::optional<uint32_t> disc_crc;       // CRC-32 of the data track's file, for the launcher
         std::string disc_sha1;                  // only for readers of the file
         // The accepted digests of the disc's content, and fingerprints of its table of contents.
         // An empty list accepts any disc.

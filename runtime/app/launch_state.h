@@ -65,7 +65,7 @@ struct LaunchState {
         std::array<std::filesystem::path, 2> file;  // empty: the default name in the folder
     } cards;
 
-    std::string bios;                    // configured image; empty: the built-in one
+    std::string bios;                    // configured image; empty: see resolve_bios_for_runtime()
     std::filesystem::path disc;          // configured image
     int selected_disc = 1;               // number in the game's set
     std::filesystem::path bios_image;    // the image that the session boots

@@ -162,8 +162,8 @@ Arguments read_arguments(int argc, char** argv) {
     return arguments;
 }
 
-// Finds the edition that plays the disc, and remembers the disc if it is this one. Returns an exit
-// status if the program ends here, see startup().
+// Finds the edition that plays the disc. If it is this edition, remembers the disc for the next
+// start. Returns an exit status if the program ends here, see startup().
 std::optional<int> choose_edition(const Arguments& arguments) {
     const bool answer_only = arguments.probe || arguments.select_only;
     fs::path disc = arguments.disc ? fs::path(arguments.disc) : remembered_disc();

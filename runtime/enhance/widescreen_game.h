@@ -73,7 +73,8 @@ struct WidescreenAspectCone {
 };
 
 // How the game streams the columns of a tiled 2D backdrop into ring buffers, one for each of the
-// backdrop's layers. This is for the functions in enhance/tile_columns.h, which only mods call.
+// backdrop's layers. This is for the functions in enhance/tile_columns.h, which only mods call. The
+// default addresses and sizes are those of one particular game.
 struct WidescreenBackground2d {
     uint32_t layer_base = 0x800971F8;     // the layers' records
     uint32_t ring_base = 0x800A21B8;      // the ring buffers
