@@ -78,7 +78,7 @@ SECTIONS {
         *(.bss .bss.* COMMON)
         . = ALIGN(4);
         bss_end = .;
-        ASSERT(. <= 0xA000, "kernel variables reach into the exception stack");
+        ASSERT(. <= 0xA000, "kernel variables reach into the spare stack");
         ASSERT(card_stream < 0x8000, "card_interrupt.S cannot reach its variables");
     }
     .data : { *(.data .data.* .sdata .sbss) }

@@ -145,7 +145,7 @@ bool equal_ignoring_case(const char* a, const char* b, int size) {
 }
 
 // Returns the digit's value: 0 to 9, or 10 to 35 for letters. For other characters, returns
-// 9,999,999, which is no digit in any base.
+// 9,999,999, which is greater than any base.
 int to_digit(int character) {
     if (character >= '0' && character <= '9') {
         return character - '0';
