@@ -35,6 +35,7 @@ void psx_muldiv_wait(CPUState* cpu) {
         cpu->muldiv_busy_until = psx_cycle_count;
         return;
     }
+    // The pending load continues during the wait, so less of it overlaps with later instructions.
     uint8_t& overlap = cpu->load_delay[cpu->load_pending_reg];
     overlap = uint8_t(overlap - std::min<uint32_t>(overlap, wait));
     psx_advance_cycles(wait);

@@ -17,6 +17,7 @@
 
 namespace {
 
+// Lists the data that was read into RAM that may contain code.
 void handle_cd_read_log(const char* request, Reply& reply) {
     const DiscDataRing& log = cd_dma_log();
     const uint64_t first = log.newest_from(uint32_t(json_get_int(request, "tail", 256)));

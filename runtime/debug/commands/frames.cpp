@@ -13,7 +13,7 @@ constexpr int MAX_FRAMES_PER_REQUEST = 200;
 struct {
     uint64_t begin = 0;            // the first frame
     bool restart_on_load = false;  // begin again when a save state is loaded
-    uint64_t waits_since;          // the frame in which a tool asked for that
+    uint64_t waits_since;          // the frame in which a tool set `restart_on_load`
 } s_fingerprints;
 
 void handle_frame(const char*, Reply& reply) {

@@ -207,8 +207,9 @@ void add_clip_counts(Reply& reply, const char* name, int (*read)(GteClipCount*, 
     }
 }
 
-// Reports how often the GTE's test of which way a triangle faces (NCLIP) used precise positions,
-// and how often that changed the result.
+// NCLIP is the GTE's test of which way a triangle faces. Reports for how many tests the sign could
+// also be computed from precise positions ("hits"), and how often it differed from the result. For
+// the two lists, see GteClipCount (core/cpu/gte_precision.h).
 void handle_nclip_stats(const char* request, Reply& reply) {
     const GteClipStats stats = gte_nclip_precise_stats();
     reply.add({{"enabled", gpu_ws_precise_nclip_enabled()},

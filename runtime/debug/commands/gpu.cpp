@@ -198,7 +198,8 @@ void handle_present_ring(const char* request, Reply& reply) {
 
 // ---- Transfers between CPU and VRAM ----
 //
-// a0_history lists uploads and c0_history downloads, after the opcodes of the GPU's commands.
+// a0_history lists uploads and c0_history downloads: they are named after the opcodes of the GPU's
+// commands.
 
 void handle_a0_history(const char*, Reply& reply) {
     const GpuUploads& records = gpu_uploads();

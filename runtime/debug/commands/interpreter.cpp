@@ -183,6 +183,8 @@ void handle_dirty_block_dump_file(const char* request, Reply& reply) {
 }
 
 // ---- Calls out of interpreted code ----
+//
+// Only calls through a register (JALR) are recorded.
 
 void add_window(Reply& reply) {
     reply.add(
@@ -278,6 +280,7 @@ void handle_dirty_insn_gate(const char* request, Reply& reply) {
     reply.add({{"gate_lo", hex(s.gate_lo)}, {"gate_hi", hex(s.gate_hi)}});
 }
 
+// The target has no effect, but a function trace that was stopped continues.
 void handle_insn_freeze_target(const char* request, Reply& reply) {
     s.freeze_target = json_get_hex(request, "target").value_or(s.freeze_target);
     g_insn_log_frozen = 0;
