@@ -239,7 +239,7 @@ int branch(CPUState* cpu, Instruction in, uint32_t*) {
 
 template <bool hooked>
 int branch_on_sign(CPUState* cpu, Instruction in, uint32_t*) {
-    constexpr uint32_t NOT_NEGATIVE = 1;  // other bits are ignored
+    constexpr uint32_t NOT_NEGATIVE = 1;  // the only bit of rt that affects the condition
     const bool negative = int32_t(cpu->gpr[in.rs()]) < 0;
     if ((in.rt() & ~NOT_NEGATIVE) == REGIMM_LINKS) {
         cpu->gpr[GPR_RA] = in.pc() + 8;

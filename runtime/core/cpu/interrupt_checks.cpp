@@ -213,7 +213,8 @@ void psx_check_interrupts(CPUState* cpu) {
         psx_quiet_until = psx_next_service_cycle;
         return;
     }
-    if (psx_cycle_count >= psx_next_service_cycle) {  // a port was written since the last charge
+    // The deadline can have passed if a port was written or a handler ended since the last charge.
+    if (psx_cycle_count >= psx_next_service_cycle) {
         psx_devices_service_to_now();
     }
     psx_netplay_active() ? check_in_netplay(cpu) : check(cpu);

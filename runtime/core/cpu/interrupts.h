@@ -58,8 +58,8 @@ void interrupts_set_cycles_since_vblank(uint32_t cycles);
 //
 // These events keep the sound up to date while the guest waits for an SPU interrupt.
 
-// Sets the function that mixes the sound up to the current cycle and passes it on. Null disables
-// the events.
+// Sets the function that mixes the sound up to the current cycle and passes it on. It is called at
+// each VBlank and for these events. Null disables the events.
 void psx_set_midframe_audio_pump(void (*pump)(void));
 uint32_t psx_spu_sample_event_cycles_to_next(void);
 void psx_spu_sample_event_service(void);

@@ -577,9 +577,9 @@ void pgxp_gte_reg_written(uint32_t reg, uint32_t value) {
     point.generation = pgxp.generation;
 }
 
-void pgxp_gte_op_end(uint32_t command) {
+void pgxp_gte_op_end(uint32_t opcode) {
     pgxp.data_scalars[MAC0] = NO_SCALAR;
-    if (command != NCLIP && command != MVMVA && command != AVSZ3 && command != AVSZ4) {
+    if (opcode != NCLIP && opcode != MVMVA && opcode != AVSZ3 && opcode != AVSZ4) {
         for (int i = 0; i <= 3; ++i) {
             pgxp.data_scalars[IR0 + i] = pgxp.data_scalars[MAC0 + i] = NO_SCALAR;
         }
