@@ -103,8 +103,8 @@ struct GameConfig {
         std::vector<std::string> disc_serials;  // one per disc; empty or missing: `id`
         std::optional<uint32_t> disc_crc;       // CRC-32 of the data track's file, for the launcher
         std::string disc_sha1;                  // only for readers of the file
-        // The accepted digests of the disc's content, and fingerprints of its table of contents.
-        // An empty list accepts any disc.
+        // The accepted results of disc_content_sha256(), and fingerprints of the disc's table of
+        // contents. An empty list accepts any disc.
         std::vector<std::string> required_disc_sha256;
         std::vector<std::string> required_disc_fps;
     } game;

@@ -543,6 +543,7 @@ std::vector<ISOFileEntry> ISOReader::ListFiles(const std::string& folder) {
     if (!directory) {
         return {};
     }
+    // A folder has at least one sector, even if its record gives a size of 0.
     ISOFileEntry opened = *directory;
     opened.size = std::max(opened.size, SECTOR_BYTES);
     return list_directory(*this, opened);

@@ -102,7 +102,8 @@ uint16_t crc16_ccitt(uint16_t crc, const uint8_t* data, size_t size) {
 
 void make_subchannel_q(uint8_t* out, bool audio, uint32_t track, uint32_t into_track,
                        uint32_t lba) {
-    out[0] = audio ? 0x01 : 0x41;  // upper half: 4 for a data track; lower half: a position
+    // The upper half is 4 for a data track; 1 in the lower half means that a position follows.
+    out[0] = audio ? 0x01 : 0x41;
     out[1] = to_bcd(track);
     out[2] = 1;  // index
     const auto relative = disc_time(into_track);

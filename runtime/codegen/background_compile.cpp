@@ -36,8 +36,9 @@ constexpr uint32_t FAILURES_TO_WARN = 3;
 class CompileOutput {
   public:
     struct Result {
-        bool seen = false;                         // the output has a result line
-        unsigned ok = 0, failed = 0, skipped = 0;  // libraries
+        bool seen = false;            // the output has a result line
+        unsigned ok = 0, failed = 0;  // libraries
+        unsigned skipped = 0;         // functions
     };
 
     void add(std::string_view piece) {

@@ -54,6 +54,7 @@ uint64_t write_and_commit_snapshot(const CaptureSnapshot& snapshot, const char* 
 bool overlay_capture_set_path(const std::string& path);
 
 // Configures a log next to the latest capture, which lists all captures in the order in which they
-// were written. `folder` receives a copy of the capture for each entry (empty: no copies).
+// were written. `folder` receives a copy of the capture for each entry. If it is empty, the log
+// contains the captures themselves.
 void overlay_capture_configure_history(bool enabled, const std::string& folder,
                                        const std::string& game_id);
