@@ -1,4 +1,4 @@
-// The first steps of the program, before it has read anything.
+// The first stages of start-up, before the command line is read (app/stages.h).
 #include <unistd.h>
 
 #include <cstdio>

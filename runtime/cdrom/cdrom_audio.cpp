@@ -15,8 +15,8 @@ namespace cdrom {
 
 namespace {
 
-constexpr int TRACK_SECTOR_FRAMES = RAW_SECTOR_BYTES / 4;
-constexpr int REPORT_EVERY_FRAMES = 10;
+constexpr int TRACK_SECTOR_FRAMES = RAW_SECTOR_BYTES / 4;  // stereo frames in one sector
+constexpr int REPORT_EVERY_FRAMES = 10;                    // disc frames, which are sectors
 
 // Traces silent passages, which may be the sign of a missing sector. `flags` are added to the
 // events' second value.
