@@ -10,7 +10,7 @@
 #include "support/c_linkage.h"
 
 #define PSX_CYCLE_SCALE_MAX 64u
-#define PSX_CYCLE_SCALE_GATES 8u
+#define PSX_CYCLE_SCALE_GATES 8u  // maximum number of RAM gates
 
 PSX_C_BEGIN
 
@@ -55,7 +55,7 @@ int psx_guest_cycle_scale_ram_gate_add(uint32_t address, uint32_t size, uint32_t
                                        uint32_t value);
 void psx_guest_cycle_scale_ram_gate_clear(void);
 void psx_guest_cycle_scale_set_ram_reader(uint32_t (*reader)(uint32_t address, uint32_t size));
-void psx_guest_cycle_scale_vblank(void);
+void psx_guest_cycle_scale_vblank(void);  // checks the RAM gates
 
 // Section 19 of a save state: fraction, mod gate, RAM gate.
 void psx_guest_cycle_scale_snapshot(uint32_t out[3]);

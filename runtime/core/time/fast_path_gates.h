@@ -30,8 +30,8 @@ typedef union PsxStoreGates {
     struct {
         uint8_t unused;
         uint8_t counted;       // all stores are counted, to recognise waiting loops
-        uint8_t parity_trace;  // recorders of debug/hooks.h
-        uint8_t card_trace;
+        uint8_t parity_trace;  // stores to watched words are recorded (debug/hooks.h)
+        uint8_t card_trace;    // the next store of a byte from a memory card is recorded
     } gate;
 } PsxStoreGates;
 

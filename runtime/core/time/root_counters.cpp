@@ -29,7 +29,8 @@ enum : uint32_t {
 
 constexpr uint32_t OVERFLOW = 0x10000;
 constexpr uint32_t CYCLES_PER_DOT = 5;
-constexpr int FIRST_COUNTER_EVENT = 24;  // detail of their entries in the event ring
+// The `detail` of counter 0's entries in the event ring (debug/hooks.h). The others follow.
+constexpr int FIRST_COUNTER_EVENT = 24;
 
 struct Counter {
     uint16_t count;
