@@ -23,8 +23,8 @@ inline int callret_armed() {
 // How a call from interpreted code was executed: by translated code (COMPILED), by an overlay
 // library, or by a host function (OVERRIDE). FOLLOWED: there was none of these, so the interpreter
 // continued in the callee, as after a jump. How it ended: BAIL: the call was abandoned; LEFT_PC:
-// the guest continues elsewhere; BROKEN: the callee ended with another stack pointer or return
-// address; otherwise, the callee returned.
+// the callee left the next address in cpu->pc, as compiled code does even if it returns; BROKEN:
+// the callee ended with another stack pointer or return address; otherwise, the callee returned.
 enum {
     CALL_COMPILED_BAIL = 2,
     CALL_COMPILED_LEFT_PC = 3,

@@ -179,7 +179,7 @@ void note_access(uint32_t address, uint32_t width, uint8_t flag) {
     }
 }
 
-// Returns all recorded bytes with this flag. `value` gets the value of one.
+// Returns all recorded bytes with this flag. `value` returns the byte at an index.
 template <typename Value>
 Bytes collect(uint8_t flag, Value value) {
     Bytes bytes;

@@ -3,8 +3,9 @@
 // thread.
 //
 // The register words are canonical at all times: each holds what MFC2 or CFC2 returns. Compiled
-// code may therefore access the registers that fill their word (data 0, 2, 4, 6, 20 to 27; control
-// all but 4, 12, 20, 26, 27, 29, 30, 31) directly, and calls the functions below for the others.
+// code therefore accesses all registers without side effects directly: data 0 to 8 and 16 to 27,
+// and control 0 to 30. It sign- or zero-extends what it writes to 16-bit registers. For the other
+// registers, it calls the functions below.
 #pragma once
 
 #include <stdint.h>
