@@ -11,7 +11,7 @@
 //   PSX_QV_INTRO_PROBE=1                    probe a set of addresses: PC_PROBES_...
 //   PSX_FNTRACE_ARM=0x80010000,0x80010040   trace calls of these functions, or of "all"
 //
-// PSX_FN_FILTER and PSX_WTRACE_BOOT_RANGES only change the settings below.
+// PSX_FN_FILTER and PSX_WTRACE_BOOT_RANGES (always hexadecimal) only change the settings below.
 #pragma once
 
 #include <cstdint>

@@ -7,7 +7,7 @@
 
 #include "support/record_ring.h"
 
-enum { GUEST_CYCLE_PERIOD = 4096 };
+enum { GUEST_CYCLE_PERIOD = 4096 };  // the default
 
 struct GuestCycleSample {
     uint64_t cycle;
@@ -51,7 +51,7 @@ struct HotAddress {
 };
 inline constexpr int HOT_ADDRESSES = 4096;
 
-void phase_sampler_start();
+void phase_sampler_start();  // call when the debug server opens; sampling ends with it
 
 PhaseSamples phase_samples(int seconds);  // of the last full seconds, at most 62
 PhaseSamples phase_samples_total();

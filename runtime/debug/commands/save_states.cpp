@@ -31,6 +31,7 @@ void handle_savestate_status(const char*, Reply& reply) {
     reply.splice(text_from<size_t>(512, savestate_status_json));
 }
 
+// Shows whether the guest is at a point where its state can be saved.
 void handle_snapshot_status(const char*, Reply& reply) {
     const uint32_t pc = psx_irq_resume_context_snapshot_pc();
     reply.add({{"callback_active", psx_mod_function_entry_active()},

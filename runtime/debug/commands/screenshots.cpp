@@ -130,6 +130,7 @@ void handle_present_shot_seq(const char*, Reply& reply) {
     reply.add({{"seq", present_shot_seq()}, {"wrote", present_shot_ok()}});
 }
 
+// Writes only the text of the messages that are drawn over the frame.
 void handle_host_osd_shot(const char* request, Reply& reply) {
     const auto path = json_get_path(request);
     require(path, "need path");
