@@ -51,5 +51,6 @@ struct OverlayManifest {
 // An unreadable or malformed manifest has no records.
 OverlayManifest parse_manifest(const std::string& path);
 
-// Returns true if the library's function for this record may be used.
+// Returns true if the record makes sense: its addresses are aligned and in RAM, its ranges don't
+// overlap, and one of them contains the entry. Functions with other records aren't used.
 bool man_structurally_valid(const OverlayManifestRecord& record);

@@ -9,7 +9,7 @@
 #include "guest/cpu_state.h"
 
 struct OverlayShadow {
-    bool active;
+    bool active;                  // a call is being compared; the interpreter runs it first
     OverlayCandidate* candidate;  // the one that is running for comparison now
 };
 extern OverlayShadow g_overlay_shadow;

@@ -36,8 +36,8 @@ struct Crossing {
 
 struct FrameCrossings {
     uint32_t frame, crossings;
-    int deepest;  // largest g_mixed_depth
-    uint64_t cycles;
+    int deepest;      // largest g_mixed_depth
+    uint64_t cycles;  // from its first crossing to that of the next frame with any
 };
 
 // The program is stopped if a frame has more crossings than this.
@@ -102,7 +102,7 @@ int callret_begin(CPUState* cpu, uint32_t call_pc, uint32_t target) {
                         .call_pc = call_pc,
                         .target = target,
                         .before = registers_of(cpu, call_pc),
-                        .compiled_dispatches = uint32_t(g_dispatch_static_hits),
+                        .bios_functions = uint32_t(g_dispatch_static_hits),
                         .interpreted_runs = uint32_t(g_dirty_ram_blocks_run),
                         .exceptions = exceptions_taken()});
     return int((g_callret_ring.total() - 1) % g_callret_ring.CAPACITY);
@@ -117,7 +117,7 @@ void callret_end(int slot, CPUState* cpu, int path) {
     call.path = path;
     call.bailed = g_psx_call_bail;
     call.in_exception = psx_get_in_exception();
-    call.compiled_dispatches = uint32_t(g_dispatch_static_hits) - call.compiled_dispatches;
+    call.bios_functions = uint32_t(g_dispatch_static_hits) - call.bios_functions;
     call.interpreted_runs = uint32_t(g_dirty_ram_blocks_run) - call.interpreted_runs;
     call.exceptions = exceptions_taken() - call.exceptions;
     call.last_function = g_debug_current_func_addr;
@@ -143,7 +143,7 @@ void CallReturn::list_fields(uint64_t, JsonObject& to) const {
             {"rfe", 0},
             {"esc", 0},
             {"in_exc", in_exception},
-            {"dstatic", compiled_dispatches},
+            {"dstatic", bios_functions},
             {"dblocks", interpreted_runs},
             {"dexc", exceptions},
             {"last_func", hex(last_function)}});
