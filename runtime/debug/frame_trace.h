@@ -82,7 +82,7 @@ void psx_frame_trace_result(int ok, uint64_t pair_id, int eye_failed, const char
 void psx_frame_trace_source(int source);
 void psx_frame_trace_draw(int eye, uint32_t primitives, uint32_t textured);
 void psx_frame_trace_eye_cycles(int eye, uint32_t guest_cycles);
-// `vram_leaks` is the number of writes outside the area that is drawn.
+// `vram_leaks` is the number of refused writes, as in RenderPassStats (enhance/render_passes.h).
 void psx_frame_trace_gpu(uint64_t texture_bytes, uint32_t vram_leaks);
 // Takes the time between the headset's last two frames. `fresh` is 0 if it gets the same image
 // again.

@@ -349,10 +349,19 @@ uint32_t read_watch_missed() {
     return s_reads.missed;
 }
 
-// ---- Jumps to addresses without guest code ----
+// ---- The guest CPU ----
 
 CPUState* debug_cpu_ptr = nullptr;
 uint32_t g_psx_last_fn_entry = 0;
+
+void debug_server_set_cpu(CPUState* cpu) {
+    debug_cpu_ptr = cpu;
+    guest_cycle_profile_install();
+    event_ring_install();
+    debug_server_cpu_is_ready();
+}
+
+// ---- Jumps to addresses without guest code ----
 
 namespace {
 
@@ -385,13 +394,6 @@ void count_target(uint32_t physical) {
 }
 
 }  // namespace
-
-void debug_server_set_cpu(CPUState* cpu) {
-    debug_cpu_ptr = cpu;
-    guest_cycle_profile_install();
-    event_ring_install();
-    debug_server_cpu_is_ready();
-}
 
 void psx_unknown_dispatch_record(uint32_t address, uint32_t physical, uint32_t ra, uint32_t a0,
                                  uint32_t a1) {

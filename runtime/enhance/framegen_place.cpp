@@ -151,6 +151,7 @@ class ScreenGrid {
     }
 
   private:
+    // The outermost columns and rows. Cells are 16 pixels wide and high.
     static constexpr int LOW = -64, HIGH = 128, SIDE = HIGH - LOW + 1;
 
     static int cell(float at) { return int(std::floor(std::clamp(at, -1e6f, 1e6f) / 16)); }
