@@ -90,8 +90,8 @@ struct GameConfig {
         std::string name = "Tessarune";  // used if there is no game.toml
         std::string id;                  // the first disc's serial number, such as "SCUS-97731"
         std::string region;              // only for readers of the file
-        int32_t players = 1;
-        std::string exe;  // a copy of the disc's main executable
+        int32_t players = 1;             // how many the game supports
+        std::string exe;                 // a copy of the disc's main executable
 
         // The main executable's layout. By default, it is taken from the executable's header.
         uint32_t load_address = 0;

@@ -147,7 +147,7 @@ std::optional<int> commit_mods(LaunchState& launch) {
 namespace {
 
 void describe_session(const LaunchState& launch) {
-    g_session_facts = {.players = launch.game.players,
+    g_session_facts = {.max_players = launch.game.players,
                        .native_wide = widescreen_game().native_wide,
                        .settings_path = launch.settings_path.string(),
                        .game_config_path = launch.game_config_path.string()};

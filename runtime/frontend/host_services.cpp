@@ -150,6 +150,6 @@ int psx_host_ui_capture_active() {
     return services.ui_capture;
 }
 
-int psx_session_players() {
-    return g_session_facts.players;
+int psx_game_max_players() {
+    return g_session_facts.max_players;
 }

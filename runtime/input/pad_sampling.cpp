@@ -398,7 +398,7 @@ void sample_pad_into_sio() {
         apply_input_override_to_sio(buttons);
         return;
     }
-    const int ports = psx_session_players() > 1 ? 2 : 1;
+    const int ports = psx_game_max_players() > 1 ? 2 : 1;
     for (int port = 0; port < ports; ++port) {
         PsxNetPad pad;
         const bool has_pad = sample_port(port, &pad);

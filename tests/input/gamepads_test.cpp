@@ -43,7 +43,7 @@ class GamepadTest : public testing::Test {
             player = {};
             player.kind = INPUT_GAMEPAD;
         }
-        g_session_facts.players = 2;
+        g_session_facts.max_players = 2;
     }
     ~GamepadTest() override {
         for (PlayerInput& player : g_players) {
