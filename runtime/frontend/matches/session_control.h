@@ -63,10 +63,10 @@ bool netplay_commit_mods(const std::filesystem::path& disc, std::string* error);
 struct DiscRules {
     std::vector<std::string> discs;    // the images of the set
     std::vector<std::string> serials;  // one per disc; empty or missing: the game's
-    // What matches require: the fingerprint of each disc's table of contents, and everything that
-    // is the same for all discs. Its fingerprint is for discs without one of their own.
+    // Fingerprints of the tables of contents that matches require, one per disc; empty or missing:
+    // the one in `defaults`.
     std::vector<std::string> fingerprints;
-    TessaruneV4::NetplayDiscExpect defaults;
+    TessaruneV4::NetplayDiscExpect defaults;  // what matches require of every disc
 };
 
 extern DiscRules g_disc_rules;

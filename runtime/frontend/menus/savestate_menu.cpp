@@ -49,9 +49,9 @@ struct Menu {
     bool drawn_for_message = false;  // a message was visible when it was drawn
     bool may_replace = false;        // the player knows that this slot is in use
     bool confirm_saves = false;      // Shift was held when Return or Space went down
-    // The gamepad shortcut may still be held from opening the menu. It can't close it until it has
-    // been released.
-    bool opened_by_shortcut = false;
+    // The gamepad shortcut may still be held from opening the menu. It can't close the menu until
+    // it has been released.
+    bool shortcut_blocked = false;
     bool shortcut_held = false;
     MenuInputReader reader{{SDL_SCANCODE_L, SDL_SCANCODE_S}};
 } menu;
@@ -143,9 +143,9 @@ void handle_event(const SDL_Event& event) {
 bool shortcut_closes() {
     const bool held =
         hotkey_shortcut_down(SHORTCUT_SAVESTATE_MENU, g_settings.hotkeys.save_state_menu_pad);
-    const bool pressed = held && !menu.shortcut_held && !menu.opened_by_shortcut;
+    const bool pressed = held && !menu.shortcut_held && !menu.shortcut_blocked;
     menu.shortcut_held = held;
-    menu.opened_by_shortcut = menu.opened_by_shortcut && held;
+    menu.shortcut_blocked = menu.shortcut_blocked && held;
     return pressed;
 }
 
@@ -184,7 +184,7 @@ void savestate_menu_toggle(uint32_t) {
         return;
     }
     menu.may_replace = menu.confirm_saves = false;
-    menu.opened_by_shortcut = true;
+    menu.shortcut_blocked = true;
     psx_savestate_menu_set_state(true, menu.slot);
 }
 
