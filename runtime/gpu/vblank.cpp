@@ -128,7 +128,7 @@ void SplitScreen::note_draw_area() {
     width = uint16_t(w);
     height = uint16_t(display.height);
 
-    const int tolerance = w < 288 ? 8 : w / 32, center = x + w / 2;
+    const int tolerance = w / 32, center = x + w / 2;
     left_seen |= left <= x + tolerance && std::abs(right - (center - 1)) <= tolerance;
     right_seen |= std::abs(left - center) <= tolerance && right >= x + w - 1 - tolerance;
 }
