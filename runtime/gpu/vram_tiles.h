@@ -12,6 +12,7 @@
 
 class VramTiles {
   public:
+    // add() and remove() change every tile that the area touches, even if it only covers a part.
     void add(const PixelRect& area) {
         any_ = true;
         for_each_row(area, [this](int row, uint64_t columns) { rows_[row] |= columns; });

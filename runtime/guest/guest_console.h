@@ -13,7 +13,7 @@ void psx_guest_tty_putchar(int character);
 void psx_guest_tty_reset(void);
 
 // Copies the newest characters, oldest first, and returns how many. `total` (may be null) receives
-// the number of characters ever printed.
+// the number of characters printed since the last reset.
 uint32_t psx_guest_tty_snapshot(char* buffer, uint32_t size, uint64_t* total);
 
 PSX_C_END
