@@ -20,8 +20,9 @@ struct {
     DmaHoldRing holds;
     DmaHoldTotals hold_totals;
     DmaWalkStats walks;
+    // About the current ordering table.
     uint64_t walk_start_cycle;
-    uint32_t walk_polls;
+    uint32_t walk_polls;  // reads of the channel's control register
 } s;
 
 DmaCdromMoment moment(const CdromDebugState& drive) {
