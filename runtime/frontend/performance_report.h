@@ -1,6 +1,6 @@
 // Log lines for measuring performance, switched on by environment variables. PSX_FRAME_REPORT_MS
-// prints frame rates. PSX_RUNTIME_PERF_DIAG prints what the time was spent on; PSX_BENCH_WINDOW
-// does so for a range of frames. Emulation thread only.
+// prints frame rates. PSX_RUNTIME_PERF_DIAG prints what the time was spent on. If it is set,
+// PSX_BENCH_WINDOW=START:END prints this for a range of frames, too. Emulation thread only.
 #pragma once
 
 #include <cstdint>

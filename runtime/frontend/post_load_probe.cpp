@@ -136,6 +136,7 @@ int32_t word_at_gp(const CPUState& cpu, uint32_t offset) {
 // Prints the state at the end of a frame, and how much the totals have grown in it. Names in the
 // output that don't explain themselves:
 //
+//   turbo, reached           1 while the BIOS boots without waiting; 1 once the game has started
 //   live, irq_pc             where the guest is, and where it last checked for interrupts
 //   resume                   see psx_compiled_irq_resume_pc()
 //   func, store, idle        the last function, store instruction and skipped waiting loop
@@ -145,8 +146,9 @@ int32_t word_at_gp(const CPUState& cpu, uint32_t offset) {
 //   cd(wait, boost)          see cdrom/cdrom_speed.h; `boost` is the number of frames left
 //   exc, cool                1 in an exception handler; what is left of the holdoff after one
 //   dirty_blks, dins, dpump  interpreted runs, their instructions and interrupt checks
+//   vb(r, d, a)              VBlanks raised, delivered and acknowledged
 //   chk, ci                  Totals::checks and Totals::overlay_checks. In `ci`, `deliv` counts the
-//                            checks without an interrupt to deliver, and `enter` the deliveries.
+//                            checks skipped during the holdoff, and `enter` those that were made.
 //   hz                       waits that vsync_fast_path.h shortened
 void print_frame(const CPUState& cpu, const Totals& now) {
     const Totals& last = probe.last;
