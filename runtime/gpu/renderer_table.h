@@ -29,7 +29,9 @@ struct GpuBackendOps {
     void (*init)(uint16_t* vram);
     void (*set_scale)(int scale);  // resolution, as a multiple of the console's
     int (*scale)(void);
-    void (*set_texture_filter)(int mode);  // 0: nearest, 1: bilinear, 2: stable, 3: xBR
+    // 0: nearest, 1: bilinear. Only OpenGL has 2 and 3 (GlTextureFilter); elsewhere, they are
+    // bilinear, too.
+    void (*set_texture_filter)(int mode);
     int (*texture_filter)(void);
     void (*set_mask_bits)(int set, int check);
     void (*set_texture_window)(uint32_t window);  // the parameters of GP0_TEXTURE_WINDOW
