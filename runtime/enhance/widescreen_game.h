@@ -54,7 +54,9 @@ struct WidescreenAspectConeSite {
     int32_t cosine_threshold;  // of the angle between the cone's axis and its edge; 1024 is 1
     // Registers with the object's address and its direction from the camera.
     uint32_t object_reg, x_reg, z_reg, y_reg;
-    int32_t queue_guard;  // 1: drop further objects while the game's queue for them is full
+    // 1: while the game's queue for objects of this type is full, drop those beyond the image's
+    // edges.
+    int32_t queue_guard;
 };
 
 // The cone in front of the camera outside which the game drops objects.
