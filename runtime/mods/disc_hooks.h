@@ -1,6 +1,6 @@
 // Applies the mods' changes to the disc: sectors patched in place, data appended after the end, and
-// audio tracks that replace the disc's own. The disc reader calls this for every sector. Emulation
-// thread only.
+// audio tracks that replace the disc's own. Called by cdrom/disc_access.h, through which the drive
+// reads. Emulation thread only.
 #pragma once
 
 #include <stdint.h>

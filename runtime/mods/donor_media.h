@@ -1,6 +1,6 @@
 // Donors: media that a mod takes content from, such as another game's disc, a cartridge, or any
-// other file. The result doesn't depend on the format of the player's copy, and its SHA-256 proves
-// that it is the right one. Thread-safe.
+// other file. Discs and cartridges are converted to one format, whatever the format of the player's
+// copy, so that a SHA-256 can prove that it is the right one. Thread-safe.
 #pragma once
 
 #include <cstdint>

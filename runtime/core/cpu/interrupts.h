@@ -14,7 +14,7 @@ enum {
     IRQ_TIMER1 = 5,
     IRQ_TIMER2 = 6,
     IRQ_SIO = 7,   // pads and memory cards
-    IRQ_SIO1 = 8,  // serial port
+    IRQ_SIO1 = 8,  // link cable; never raised
     IRQ_SPU = 9,
     IRQ_LIGHTPEN = 10
 };
