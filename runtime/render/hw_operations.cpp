@@ -254,6 +254,7 @@ GpuBackendOps hw_operations() {
         .set_draw_area = set_draw_area,
         .get_draw_area = sw_get_draw_area,
         .set_draw_offset = sw_set_draw_offset,
+        // Only lets a render pass save the area, before its pixels in RAM change.
         .vram_upload_begins = [](int x, int y, int w, int h) { may_write("upload", x, y, w, h); },
     };
 }

@@ -125,7 +125,8 @@ void draw_feedback(int from_key, int from_x, int from_y, int to_x, int to_y, int
     to_x += area.x0 - wanted.x0;
     to_y += area.y0 - wanted.y0;
 
-    constexpr int PAGE = 256, MAX_WIDTH = PAGE - 1;  // 256 would wrap around
+    // HwVertex::limits from 0 to 255 would mean that the image repeats horizontally.
+    constexpr int PAGE = 256, MAX_WIDTH = PAGE - 1;
     const bool check = hw_drawing.mask.check, subtract = mode == BLEND_SUBTRACT;
     HwBatchKind kind = {};
     kind.subtract = subtract;

@@ -32,6 +32,7 @@ constexpr PixelRect whole(const VulkanTarget& target) {
     return {0, 0, target.width - 1, target.height - 1};
 }
 
+// The constants of render/shaders/draw.frag, in the same order.
 struct DrawConstants {
     HwShift shift;
     float offset, width_scale, scale;

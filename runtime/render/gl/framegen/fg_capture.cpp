@@ -186,8 +186,8 @@ void end_frame() {
     empty(current_slot());
 }
 
-// Called before anything is drawn or copied to this position. Ends the frame if drawing has moved
-// on to another region.
+// Called whenever something is drawn or copied to this position. Ends the frame if drawing has
+// moved on to another region.
 void draw_into_region(int x, int y) {
     const auto found =
         std::find_if(capture.regions.begin(), capture.regions.end(), [&](const PixelRect& region) {
