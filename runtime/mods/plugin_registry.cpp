@@ -300,6 +300,7 @@ bool arm_overrides() {
         if (plugin == plugins.end()) {
             continue;
         }
+        // A plan for this player's own view must not change how the game runs.
         const int result =
             mods.own_view_only
                 ? int(FUNC_OVERRIDE_BAD_ARGUMENT)

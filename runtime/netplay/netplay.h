@@ -132,9 +132,9 @@ void psx_netplay_stage_local(const PsxNetPad* record);  // sends the state of th
 // Traces whose pad that was. `fallback` is 1 if the player's own devices weren't available.
 void psx_netplay_pad_trace_dev(int player, int fallback);
 int psx_netplay_live_pad_buttons(int slot, uint16_t* buttons);  // 0xFFFF: none pressed
-void psx_netplay_finish_frame(void);
-int psx_netplay_catchup_budget(void);             // frames that the presenter may skip
-void psx_netplay_catchup_consume_frame(void);     // one of them was skipped
+void psx_netplay_finish_frame(void);              // delivers the input of all players to the game
+int psx_netplay_catchup_budget(void);             // frames that may run without pacing, to catch up
+void psx_netplay_catchup_consume_frame(void);     // call for each of these frames
 int psx_netplay_in_load_barrier(void);            // 1: all players are loading the same state
 int psx_netplay_consume_load_apply_failed(void);  // 1: that state could not be loaded
 int psx_netplay_request_save(int slot);           // 0: refused

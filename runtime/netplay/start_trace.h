@@ -24,5 +24,8 @@ void psx_start_bisect_log(const char* path, uint32_t frame, int device, int capt
                           int serial_port, int latch, int tip_hold, int resimulating);
 
 int psx_start_consumer_enabled(void);
-uint32_t psx_start_consumer_offline_frame(void);  // 1, 2, 3 ...; 0 while the trace is off
+// Numbers the frames of the trace: returns 1, 2, 3 and so on, or 0 while the trace is off.
+uint32_t psx_start_consumer_offline_frame(void);
+// Logs the state of Start in a pad slot, once per frame and whenever it changes. `buttons` are
+// active low.
 void psx_start_consumer_note(int slot, uint32_t frame, uint16_t buttons);

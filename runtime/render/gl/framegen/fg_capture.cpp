@@ -227,6 +227,8 @@ FgCommand* add_command() {
 }
 
 void note_draw(const DrawCommand& drawing) {
+    // While the emulation thread draws, nothing is recorded: fg_interrupt() has already marked the
+    // frame as incomplete.
     if (!render_thread_is_current()) {
         return;
     }

@@ -11,7 +11,7 @@
 
 constexpr float FG_MAX_HUD_MOTION = 24;  // console pixels that a HUD element moves between frames
 
-// Copies the image of the recorded frame in `slot`, which is shown now, because the game will soon
+// Copies the image of the newest frame, which was recorded in `slot`, because the game will soon
 // draw over it.
 void fg_copy_frame(int slot);
 
