@@ -74,6 +74,7 @@ void send(const HwVertex* vertices, int count, const HwBatchKind& kind, int line
     if (kind.check) {
         hw_vram_refresh_mask();
     }
+    // Triangles that aren't visible in a widescreen image's margins are only drawn into VRAM.
     static HwVertex in_margins[CAPACITY];
     const int margins = hw_wide_pick(vertices, count, in_margins);
     hw.device->draw({vertices, count, kind, hw.targets, margins == count ? hw.target_count : 1});

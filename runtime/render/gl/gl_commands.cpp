@@ -294,6 +294,7 @@ constexpr Command ROWS[] = {
     {"gl_present_ring", "n", handle_gl_present_ring},
     {"frame_perf", "", handle_frame_perf},
     {"batch_sites", "", handle_batch_sites},
+    // Accepted for old tools: does nothing, and has no answer.
     {"synth_recurse", "", [](const char*, Reply& reply) { reply.stay_silent(); }},
 };
 

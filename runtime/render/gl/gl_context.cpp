@@ -202,8 +202,9 @@ int gl_largest_fitting_scale(int requested) {
 }
 
 uint64_t gl_parse_budget(const char* text) {
+    constexpr uint64_t TOO_MANY_MIB = uint64_t(1) << 31;  // prevents overflows
     uint64_t mib;
-    return text && parse_number(text, &mib) && mib < DEFAULT_BUDGET ? mib * MIB : DEFAULT_BUDGET;
+    return text && parse_number(text, &mib) && mib < TOO_MANY_MIB ? mib * MIB : DEFAULT_BUDGET;
 }
 
 int gl_fitting_scale(int requested, const GlScaleLimits& limits, const char** reason) {

@@ -448,15 +448,15 @@ bool gl_headset_copy_eye(const OpenXrStats& headset, const OpenXrSurface* const 
     if (!image.framebuffer) {
         return false;
     }
-    const bool has_gamma = headset.swapchain_format == GL_SRGB8_ALPHA8;
+    const bool is_srgb = headset.swapchain_format == GL_SRGB8_ALPHA8;
     bool copied = true;
-    if (has_gamma && gl_picture_options.gamma == 1) {
+    if (is_srgb && gl_picture_options.gamma == 1) {
         gl_draw_into(image);
         gl.BindFramebuffer(GL_READ_FRAMEBUFFER, picture->framebuffer);
         gl.BlitFramebuffer(0, 0, picture->width, picture->height, 0, height, width, 0,
                            GL_COLOR_BUFFER_BIT, GL_LINEAR);
     } else {
-        copied = draw_colors(*picture, image, !has_gamma);
+        copied = draw_colors(*picture, image, !is_srgb);
     }
     gl.Flush();
     gl.DeleteFramebuffers(1, &image.framebuffer);

@@ -32,7 +32,8 @@ PixelRect gl_eyes_draw(const GlEyePair* pair, int width, int height, int lines);
 // ---- Diagnostics ----
 
 struct GlEyesDiag {
-    uint64_t pair_id, guest_cycle, presents;
+    uint64_t pair_id, guest_cycle;  // of the published pair
+    uint64_t presents;              // frames that showed a pair
     // 1 if a pair is published; a bit for each eye that the next pair has; EyesShown.
     uint32_t valid, staged_mask, mode;
     int32_t width, height;
