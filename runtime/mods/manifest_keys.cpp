@@ -1,5 +1,5 @@
-// Every key that manifest.toml may have, and the first format version with it. The readers silently
-// ignore unknown keys and values of the wrong type, so this table is used to warn about them.
+// Every key that manifest.toml may have, and the first format version with it. The readers ignore
+// most unknown keys, and some values of the wrong type, so this table is used to warn about them.
 #include <algorithm>
 
 #include "mods/manifest_reader.h"

@@ -49,6 +49,7 @@ void read_position(const TomlTable& entry, ModPatch& patch) {
         demand(patch.address >= 0, "patch address is negative");
         return;
     }
+    // "disc" is another name for "disc_raw".
     demand(target == "disc" || target == "disc_raw" || target == "disc_user",
            "patch target must be main_exe, disc_raw, or disc_user");
     patch.target = target == "disc_user" ? ModPatchTarget::DISC_USER : ModPatchTarget::DISC_RAW;

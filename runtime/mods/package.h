@@ -93,7 +93,7 @@ struct ModResource {
     std::string label;
     std::string description;
     std::string file_patterns;     // for the file dialog: "*.png,*.jpg"
-    std::string file_description;  // of such files
+    std::string file_description;  // for the file dialog: "PNG images"
     std::string texture_game_id;   // if set, this is a folder with a texture pack for this game
     // "file", "directory", "folder", or a kind of media in mods/donor_media.h: "psx-disc",
     // "psx-mode2" or "n64-rom".
