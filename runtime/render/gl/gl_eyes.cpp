@@ -26,8 +26,8 @@
 
 struct GlEyePair {
     GlCanvas eyes[2];
-    PixelRect area = {0, 0, -1, -1};
-    uint32_t staged = 0;  // a bit for each eye
+    PixelRect area = {0, 0, -1, -1};  // the part of VRAM that the images were copied from
+    uint32_t staged = 0;              // a bit for each eye
     uint64_t pair_id = 0, guest_cycle = 0;
     int32_t views[2][3] = {};
 };
