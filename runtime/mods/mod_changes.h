@@ -90,7 +90,7 @@ struct ModChanges {
     bool rewind_blocked = false;
     bool savestates_blocked = false;
 
-    bool audio_sync = false;  // the sound device sets the game's pace
+    bool audio_sync = false;  // see spu/audio_pump.h
 
     // Frame rate.
     int native_vblank_fps = -1;          // 0: no limit; -1: the console's

@@ -28,8 +28,8 @@ struct {
     // The block being mixed.
     int16_t block[SPU_MAX_FRAMES][2];
     int16_t cd[SPU_MAX_FRAMES][2];
-    int16_t dry[SPU_MAX_FRAMES][2];
-    int32_t echo[SPU_MAX_FRAMES][2];
+    int16_t dry[SPU_MAX_FRAMES][2];   // voices only, for the audio trace
+    int32_t echo[SPU_MAX_FRAMES][2];  // the reverb's input, then its output
 } s;
 
 void take_cd_audio(uint32_t frames) {

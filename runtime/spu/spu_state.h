@@ -98,7 +98,7 @@ struct SpuState {
 
     uint16_t private_registers[SPU_PRIVATE_VOICES][VOICE_REGISTERS];
     uint8_t private_flags[SPU_PRIVATE_VOICES];  // PRIVATE_VOICE_...
-    bool private_in_use;
+    bool private_in_use;                        // a plugin has started a voice
 
     uint32_t transfer_address;  // in sound RAM, in bytes
     uint32_t key_on_count;      // voices started so far
@@ -114,7 +114,7 @@ struct SpuState {
     int32_t reverb_input[2];   // of the last frame in which reverb wasn't computed
     int32_t reverb_output[2];  // last computed
 
-    bool clock_set;
+    bool clock_set;        // `mixed_cycle` is valid
     uint64_t mixed_cycle;  // guest cycle up to which sound was mixed
 };
 

@@ -3,7 +3,7 @@
 namespace {
 
 // The console's interpolation table, outermost weight first. It is known as "Gaussian", although it
-// is the right half of a windowed sinc.
+// is one half of a windowed sinc.
 constexpr int16_t GAUSS[512] = {
     -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,    -1,
     -1,    -1,    -1,    0,     0,     0,     0,     1,     1,     1,     1,     1,     1,

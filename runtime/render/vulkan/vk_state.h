@@ -242,11 +242,12 @@ struct VulkanBuffer {
     uint8_t* mapped = nullptr;
     size_t size = 0;
 };
-bool vk_make_buffer(VulkanBuffer& buffer, size_t size);
+bool vk_make_buffer(VulkanBuffer& buffer, size_t size);  // returns false if there is no memory
 void vk_delete_buffer(VulkanBuffer& buffer);
 
 // ---- Images ----
 
+// On failure, prints a message and returns false.
 bool vk_make_image(VulkanImage& image, VkFormat format, int width, int height,
                    VkImageUsageFlags usage);
 void vk_delete_image(VulkanImage& image);  // after vk_finish()
