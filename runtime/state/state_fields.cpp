@@ -34,11 +34,11 @@ StateView view_device(uint32_t section) {
 }
 
 std::vector<StateView> view_devices(const CPUState& cpu) {
-    static constexpr uint32_t MEMORIES[] = {SECTION_RAM, SECTION_VRAM, SECTION_SPU_RAM,
+    static constexpr uint32_t LEFT_OUT[] = {SECTION_RAM, SECTION_VRAM, SECTION_SPU_RAM,
                                             SECTION_MOD_MEMORY, SECTION_PLUGINS};
     std::vector<StateView> views;
     for (const StateSection& section : state_sections()) {
-        if (std::ranges::find(MEMORIES, section.id) == std::end(MEMORIES)) {
+        if (std::ranges::find(LEFT_OUT, section.id) == std::end(LEFT_OUT)) {
             views.push_back(view_state(section, cpu));
         }
     }
