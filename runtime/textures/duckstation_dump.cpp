@@ -184,6 +184,7 @@ DuckTextureKey describe(const Pack& pack, const Pack::Source& source, const Pack
 
 TextureImage draw_image(const Pack::Source& source, const Pack::Usage& usage,
                         const DuckTextureKey& key, bool opaque) {
+    // In images for draws that blend, any alpha below 243 means semi-transparent.
     constexpr uint8_t OPAQUE = 255, SEMI_TRANSPARENT = 143;
     constexpr auto widen = [](int colour, int shift) {
         return uint8_t(((colour >> shift & 31) * 255 + 15) / 31);

@@ -73,7 +73,7 @@ class Search {
 
     void examine_pages() {
         size_t regions = 0;
-        for (const auto& [name, group] : pack_.pages_index[query_.depth]) {
+        for (const auto& [region, group] : pack_.pages_index[query_.depth]) {
             const PixelRect area = {
                 query_.page_x + group.region.x0 / texels_, query_.page_y + group.region.y0,
                 query_.page_x + group.region.x1 / texels_, query_.page_y + group.region.y1};
