@@ -210,7 +210,8 @@ TEST(DiscImage, SubchannelQ) {
         bool valid = false;
         ASSERT_TRUE(disc.ReadSubChannelQ(expected.lba, q.data(), &valid));
         EXPECT_EQ(Bytes(q.begin(), q.begin() + 10), expected.q) << expected.lba;
-        // The remainder over data and complemented checksum is a constant.
+        // The remainder over the data and the complemented checksum is a constant, but only with
+        // the checksum's high byte first.
         std::swap(q[10], q[11]);
         EXPECT_EQ(crc16_ccitt(0, q.data(), q.size()), 0x1D0F);
     }

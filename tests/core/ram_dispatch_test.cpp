@@ -270,7 +270,7 @@ TEST_F(ModifiedRam, EntriesAreTracedOnlyWhenArmedAndNotAfterAWildJump) {
     fntrace_restore_game_started(1);
     fntrace_record_in_game(&cpu, CALLEE);
     EXPECT_EQ(fntrace_ring().total(), 2u);
-    fntrace_record(&cpu, 0);
+    fntrace_record(&cpu, 0);  // a wild jump: it freezes the trace
     fntrace_record(&cpu, CALLEE);
     EXPECT_EQ(fntrace_ring().total(), 2u);
     g_insn_log_frozen = 0;
