@@ -43,8 +43,8 @@ struct OverlayManifest {
     uint64_t pair_id = 0;
     bool has_pair_id = false;
     std::optional<uint32_t> library_crc;
-    // The origin that other tools state in a comment: 1: "hosted-v1", 2: "orphan-v1", 0: no such
-    // line, -1: another origin, or several.
+    // The origin that a comment states: 1: "hosted-v1", as written by this project's own tool,
+    // 2: "orphan-v1", 0: no such line, -1: another origin, or several.
     int provenance = 0;
 };
 

@@ -74,7 +74,6 @@ class BiosImage:
         recompiler = description["recompiler"]
         self.stem = recompiler["out_stem"]
         self.id = program.get("id", self.stem)
-        self.out_dir = os.path.join(project_root, recompiler.get("out_dir", "generated"))
         self.bundled = program.get("image", {}).get("redistributable", False)
         path = rom_path or os.path.join(project_root, program["rom"])
         with open(path, "rb") as file:

@@ -36,9 +36,9 @@ def read_toml(path):
 
 
 def read_config(path):
-    """Returns the contents of a game.toml, and the text of each file that they come from, by path. A
-    file may only contain what differs from another one: `based_on` names it, relative to the file's
-    own folder."""
+    """Returns the contents of a game.toml, and the text of each file that they come from, by path. If
+    the file has the key `based_on`, it only contains what differs from another one, whose path this
+    is, relative to the file's own folder."""
     document, text = read_toml(path)
     texts = {path: text}
     if "based_on" not in document:

@@ -15,7 +15,8 @@ PADDING = "only padding follows"
 
 
 class TranslationError(Exception):
-    """Guest code that cannot be translated; the message names its address."""
+    """Guest code, a configuration or a BIOS image that can't be translated. The message says what is
+    wrong, and where."""
 
 
 class _Trace:

@@ -83,8 +83,8 @@ class LibraryFolder:
                 yield int(match[2], 16), os.path.join(folder, match[1])
 
     def known_records(self, segment, pages, ram):
-        """Returns the keys of all records in libraries that the program would load with this content
-        of RAM. These are the libraries whose code matches RAM, as far as RAM was captured."""
+        """Returns the keys of all records that need no new library: those in libraries whose entire
+        code matches RAM, as far as RAM was captured."""
         known = set()
         for page, stem in self._libraries(segment):
             if page in pages:
