@@ -458,6 +458,7 @@ TEST_F(Gpu, TheCensusKnowsNoVerticesOfPolylines) {
     gpu_ws_census_set(0);
     EXPECT_EQ(gpu_ws_census_dump(0, UINT32_MAX, (folder / "census.csv").c_str()), 1);
     const std::string rows = content(folder / "census.csv");
+    // The columns x, y, xmin, xmax, base_x, opcode and tagged.
     EXPECT_NE(rows.find(",0,0,0,0,0,0x48,0\n"), std::string::npos) << rows;
 }
 

@@ -522,7 +522,7 @@ TEST_F(WidescreenPlacement, ScrollingBackdropsGetMoreColumnsUpToTheirEnd) {
     psx_write_byte(LAYER + 82, 0x80);  // no layer that it scrolls with
     ASSERT_TRUE(gpu_ws_bg2d_begin_view_layer(0, 0x80030000, 1));
     EXPECT_EQ(psx_ws_bg2d_startx(0), 0);
-    EXPECT_EQ(psx_ws_bg2d_stream_right(320), 320 + 112);
+    EXPECT_EQ(psx_ws_bg2d_stream_right(320), 320 + 112);  // both margins are on the right
     gpu_ws_bg2d_end_view_layer(0, 0x80030100);
     Bg2dView view;
     ASSERT_TRUE(bg2d_view_of(0x80030010, &view));

@@ -50,6 +50,7 @@ class BiosHle : public testing::Test {
         FlatMemory::write<uint32_t>(0xB0, 0x3C080000);   // lui t0, 0
         FlatMemory::write<uint32_t>(0xB4, 0x250805E0);   // addiu t0, t0, 0x5E0
         FlatMemory::write<uint32_t>(0x5E0, 0x24080874);  // li t0, 0x874
+        // The table's entries are in the kernel's RAM: the game hasn't replaced any function.
         for (uint32_t fn = 0; fn < 16; fn++) {
             FlatMemory::write<uint32_t>(CALLS + 4 * fn, 0x600 + 0x20 * fn);
         }
