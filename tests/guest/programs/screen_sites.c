@@ -11,8 +11,8 @@ static int16_t clip_column = 256, backdrop_column = 0, stored;
 static uint8_t object[4];
 
 // CASE(name, a0, a1, a2, a3, result) calls a function in screen_tests.S. On the console's own
-// display, each function would return a different result. That of found_backdrop is the camera's
-// column, 8000 / 80, less the margin's share of the 80 visible columns.
+// display, each function would return a different result. The expected result of found_backdrop is
+// the camera's column (8000 / 80), minus the columns in the margin (60 / 320 of the 80 on screen).
 #define CASES(CASE)                                             \
     CASE(bias, 5, 0, 0, 0, 15 + 100)                            \
     CASE(bias_lower, 5, 0, 0, 0, -5 - 100)                      \
