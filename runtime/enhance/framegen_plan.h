@@ -6,8 +6,8 @@
 
 #include <cstdint>
 
-// Returns the number of display refreshes during one frame of the game, which lasts for `interval`,
-// or 0 if a rate is unknown.
+// Returns the number of display refreshes during one frame of the game, which lasts for `interval`:
+// at most 64, or 0 if a rate is unknown.
 int fg_slots(double interval, double refresh_hz);
 // Returns the refresh rate at which exactly fg_slots() refreshes fit into the interval.
 double fg_plan_hz(double interval, double refresh_hz);

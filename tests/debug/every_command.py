@@ -23,7 +23,7 @@ taken = [ask.read_keys(commands, name, keys)
 assert taken == [{"addr": "0x80010000", "len": 64}, {"name": "Übung", "args": "12"},
                  {"pcs": "0x80010000,0x44580", "n": 16}, {"path": os.path.abspath("a.png")}], taken
 
-# Remarks in the list are not keys.
+# Remarks in the program's list of commands are not keys.
 assert commands["watch"] == {"addr": "hex"} and commands["wtrace_clear"] == {}, commands
 
 with RunningGame(*sys.argv[1:]) as game:

@@ -4,7 +4,8 @@
 #include "state/state_file.h"
 #include "support/console.h"
 
-inline constexpr StateIdentity GAME = {0x11111111, 0x80010000};
+// Identifies the save states. The BIOS's checksum is made up.
+inline constexpr StateIdentity GAME = {.bios_word = 0x11111111, .game_entry = 0x80010000};
 
 struct Console {
     CPUState cpu = {};
