@@ -40,6 +40,7 @@ class CompiledCode : public ConsoleTest {
         }
     }
 
+    // Returns how often an overlay's translation has been compared with RAM.
     static uint64_t checks() {
         uint64_t count;
         psx_overlay_static_get_stats(&count, nullptr, nullptr, nullptr);

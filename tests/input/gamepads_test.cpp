@@ -127,10 +127,10 @@ TEST_F(GamepadTest, AChosenGamepadReplacesItsSubstitute) {
     second.unplug();
     refresh_player_devices();
     EXPECT_EQ(g_players[0].open.id, other.id);
-    VirtualPad woken("Pad");
+    VirtualPad reconnected("Pad");
     refresh_player_devices();
-    EXPECT_EQ(g_players[0].open.id, woken.id);
-    woken.unplug();
+    EXPECT_EQ(g_players[0].open.id, reconnected.id);
+    reconnected.unplug();
     g_players[1].kind = INPUT_GAMEPAD;
     refresh_player_devices();
     EXPECT_EQ(g_players[0].open.id, other.id) << "player 2 has not touched it";

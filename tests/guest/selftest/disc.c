@@ -3,6 +3,7 @@
 
 enum { SECTOR = 2048, FILE_SIZE = 5 * SECTOR + 100 };
 
+// The contents of PATTERN.BIN, as in make_disc.py.
 static uint8_t expected_byte(uint32_t at) {
     return at * 7 + (at >> 8);
 }

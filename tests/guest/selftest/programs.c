@@ -30,8 +30,8 @@ bool test_programs(void) {
     EXPECT_EQUAL(open_thread(0, 0, 0), BOOT_THREAD + 1);
     EXPECT_EQUAL(open_thread(0, 0, 0), -1);
 
-    // This also switches pads and cards off: the next program may use the memory that contains the
-    // last one's buffers.
+    // set_configuration() also switches pads and cards off: the next program may use the memory
+    // that contains the last one's buffers.
     static uint8_t pad[34];
     init_pads(pad, sizeof pad, 0, 0);
     start_pads();

@@ -3,6 +3,7 @@
 // itself.
 #include "selftest.h"
 
+// Makes a system call. Returns 3 * `number`, which was in a register that the call must not change.
 static uint32_t system_call(uint32_t number) {
     register uint32_t a0 __asm__("$4") = number;
     uint32_t canary = number * 3;
