@@ -25,8 +25,8 @@ class Bench : public SoundTest {
         std::printf("%-44s %5.2f %% of a core\n", what, 100 * best);
     }
 
-    // Measures half a second in which the SPU's interrupt is enabled, but never raised. Guest time
-    // then decides how often the mixer is called.
+    // Measures half a second in which the SPU's interrupt is enabled, but never raised. The mixer
+    // is then called by SPU sample events (core/cpu/interrupts.h).
     void run_with_interrupts(const char* what) {
         psx_set_midframe_audio_pump([] {
             spu_catch_up();

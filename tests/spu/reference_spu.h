@@ -140,7 +140,8 @@ class ReferenceSpu {
         int flags = 0;                     // BLOCK_..., of the current block
         int32_t samples[31] = {};          // the last three of the previous block come first
         int32_t s1 = 0, s2 = 0;            // the last two samples that were decoded
-        int32_t env = 0, env_counter = 0;  // level of the envelope, and the time until it changes
+        int32_t env = 0;                   // level of the envelope
+        int32_t env_counter = 0;           // the level changes when this reaches 0x8000
         Sweep sweep[2];
     };
 
