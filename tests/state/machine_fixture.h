@@ -20,7 +20,8 @@ enum StateHeaderOffset : size_t {
     LAYOUT_AT = 32
 };
 
-// The header's layout word differs by this value if the state needs 8 MiB of RAM.
+// If a state needs 8 MiB of RAM, its header's layout word is combined with this value by exclusive
+// or.
 inline constexpr uint32_t LAYOUT_LARGE_RAM = 0x384D4252;
 
 class MachineTest : public ConsoleTest {

@@ -164,7 +164,7 @@ The yard with two players
         result[f"shown_{name}_ms"], result[f"shown_{name}_beside_ms"] = own, others
         print(f"  {LABELS[name]:35s} {own:9.2f} {others:14.2f}")
     print(f"""
-After the program's start, without waiting for the console's clock
+After the program's start, running as fast as the PC can
   first guest instruction  {result["first_instruction_s"]:5.2f} s
   first picture            {result["first_picture_s"]:5.2f} s
 """)

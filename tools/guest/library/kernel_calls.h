@@ -22,6 +22,7 @@ void* memmove(void* to, const void* from, size_t size);
 int memcmp(const void* a, const void* b, size_t size);
 
 // ---- Events ----
+// An event has a class, which is its source, and a spec, which says what has happened there.
 
 #define CLASS_TIMER(timer) (0xF2000000u + (timer))  // root counters 0 to 2; 3 is VBlank
 #define CLASS_CD 0xF0000003u
@@ -74,6 +75,7 @@ typedef struct InterruptHandler {
 int enqueue_handler(int priority, InterruptHandler* handler);  // priorities 0 to 3, 0 first
 InterruptHandler* dequeue_handler(int priority, InterruptHandler* handler);
 
+// save_state and restore_state are the kernel's setjmp and longjmp.
 typedef struct SavedState {
     uint32_t ra, sp, fp, s[8], gp;
 } SavedState;
@@ -115,7 +117,8 @@ int clear_new_card(int port);
 
 // A card is new from its insertion until something is written to it; clear_new_card writes to a
 // sector that is reserved for this. The other functions above end with SPEC_NEW_CARD if the card is
-// new, except the first one after allow_new_card.
+// new, except for the first call after allow_new_card. load_card_directory also does so if the card
+// isn't formatted.
 void allow_new_card(void);
 
 // ---- Files: "cdrom:\\DATA\\CAR.BIN;1", "bu00:SCUS-97731BEST" ----
@@ -125,8 +128,8 @@ void allow_new_card(void);
 enum { OPEN_READ = 1, OPEN_WRITE = 2, OPEN_CREATE = 0x200, OPEN_ASYNC = 0x8000 };
 #define OPEN_BLOCKS(blocks) ((blocks) << 16)  // size of a new file on a card
 
-int open_file(const char* name, uint32_t mode);  // a handle, or -1
-int seek_file(int file, int offset, int origin);
+int open_file(const char* name, uint32_t mode);   // a handle, or -1
+int seek_file(int file, int offset, int origin);  // from the start (0), position (1) or end (2)
 int read_file(int file, void* to, int size);
 int write_file(int file, const void* from, int size);
 int close_file(int file);
