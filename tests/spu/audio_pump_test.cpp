@@ -191,7 +191,7 @@ TEST_F(AudioPump, SoundIsOnTimeSoonAfterAHitch) {
         EXPECT_EQ(sdl_audio_buf.stats.underrun_frames, silent) << calm_frames;
     }
 
-    // With audio sync, sound isn't skipped for long, either.
+    // With audio sync, sound is discarded after a dropout, but only until the game has caught up.
     psx_audio_sync_set_enabled(1);
     std::vector<int16_t> silence(2 * 44100);
     rab_pull(&sdl_audio_buf, silence.data(), 44100);

@@ -13,7 +13,7 @@
 struct FgDisplay;
 
 struct FgPlan {
-    int older, newer;     // slots
+    int older, newer;     // slots of the two frames (fg_slot)
     bool backwards;       // the motion was determined from the newer frame to the older one
     int frame_count;      // generated frames
     uint64_t arrival_ns;  // when the newer frame was ready
