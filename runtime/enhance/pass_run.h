@@ -26,7 +26,7 @@ inline bool pass_is_eye(int kind) {
 struct PassEye {
     uint64_t start_cycle = 0;
     uint64_t hash = 0;     // of the console before it; only if passes are verified
-    int32_t view[3] = {};  // position of the eye
+    int32_t view[3] = {};  // offset that it was drawn with
 };
 
 struct PassRun {

@@ -32,8 +32,9 @@ int psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPairRequest* req
                                      RenderPassDraw draw, void* left_user, void* right_user,
                                      void* pixels, uint64_t bytes);
 
-// Inside a pass, set the position of the eye. The game's own camera is at 0, 0, 0. Return 0 outside
-// of a pass, or if a value is out of range.
+// Inside a pass, change the camera by moving everything that it sees, in the game's units: an eye
+// to the left of the game's camera needs a positive x. psx_mod_render_view() can also rotate the
+// world and replace the projection. Return 0 outside of a pass, or if a value is out of range.
 int psx_mod_render_view_offset(int32_t x, int32_t y, int32_t z);
 int psx_mod_render_view(const RenderPose* pose);
 
@@ -67,7 +68,7 @@ typedef struct RenderStereoStats {
     uint64_t last_pair_id, last_guest_cycle;
     // Guest time before each eye, and if passes are verified, a hash of the console at that moment.
     uint64_t eye_cycles[2], eye_hashes[2];
-    int32_t eye_view[2][3];  // positions of the eyes
+    int32_t eye_view[2][3];  // offsets that the eyes were drawn with
     double last_pair_ms, avg_pair_ms;
     int32_t last_eye;          // -1: none
     const char* last_failure;  // literals; null: none

@@ -122,7 +122,7 @@ TEST(RomPatches, IpsPatchesCanExtendTheFile) {
     EXPECT_EQ(patch("IPS32\0\0\0\1\0\1XEEOF"sv), bytes("aXcdef"));
     EXPECT_EQ(patch("PATCH\0\0\1\0\x9XYEOF"sv), std::nullopt);
     EXPECT_EQ(patch("IPS32\xF0\0\0\0\0\1XEEOF"sv), std::nullopt)
-        << "the result would have gigabytes";
+        << "the result would be gigabytes long";
     EXPECT_EQ(patch("PAT"sv), std::nullopt);
 }
 

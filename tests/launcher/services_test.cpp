@@ -1,4 +1,5 @@
-// Tests small services that the launcher's library offers to calling programs.
+// Tests two small parts of the launcher: the guard against flashing frames, and the search for UDP
+// ports.
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <sys/socket.h>

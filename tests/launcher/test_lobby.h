@@ -129,7 +129,7 @@ struct TestLobby {
         h.lobby_join = [](void* user, const char* address, const char* password, const char*) {
             of(user).last_join = std::string(address) + " " + password;
             if (std::string_view(address) == "locked" && std::string_view(password) != "tin") {
-                return -2;
+                return int(LOBBY_WRONG_PASSWORD);
             }
             of(user).enter(false);
             return 0;

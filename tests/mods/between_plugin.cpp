@@ -1,6 +1,7 @@
 // The plugin of the package example.between, linked into the scripted game
 // (tests/state/scripted_run.cpp). If the display is faster than the game, it draws frames of the
-// round between the game's own.
+// round between the game's own. If EXAMPLE_BETWEEN_FOLDER is set, the first images are written to
+// that folder.
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -65,7 +66,8 @@ void note_frame(CPUState* cpu, uint32_t) {
     psx_motion_begin(s.motion, ++s.frames);
     track(game().cars, CARS * CAR_BYTES / 4);
     track(game().followers, 2 * CARS);
-    const PSXMotionLimits limits = {.change = 16384, .angle = 0};
+    // A car's top speed is 46 << 8 in 1/60 s. Larger changes are jumps.
+    const PSXMotionLimits limits = {.change = 64 << 8, .angle = 0};
     psx_motion_prepare(s.motion, &limits, nullptr);
 }
 

@@ -14,8 +14,9 @@ using namespace TessaruneV4;
 namespace {
 
 constexpr uint32_t RAW_SECTOR = PS1::RAW_SECTOR_BYTES;
-constexpr uint32_t MODE2_SECTOR = 2336;  // a raw sector without sync and header
-constexpr uint32_t SECTOR = 2048, SECTORS = 24, ROOT = 18, FOLDER = 19, FILE_LBA = 20;
+constexpr uint32_t MODE2_SECTOR = 2336;                    // a raw sector without sync and header
+constexpr uint32_t SECTOR = 2048, SECTORS = 24;            // bytes per sector; sectors of the disc
+constexpr uint32_t ROOT = 18, FOLDER = 19, FILE_LBA = 20;  // sectors of the folders and the file
 const std::string OLD = "what the disc has";
 
 void add_record(uint8_t* sector, uint32_t& at, const std::string& name, uint32_t lba, uint32_t size,
@@ -158,7 +159,7 @@ TEST_F(DiscChanges, AppendAudioTracks) {
         EXPECT_EQ(mods.audio_tracks.size(), 0u);
         EXPECT_TRUE(psx_mod_append_cdda_tracks(tracks, 2, starts, counts));
     });
-    EXPECT_EQ(starts[0], 150u);  // where the first audio track always starts
+    EXPECT_EQ(starts[0], 150u);  // where a plugin's first audio track always starts
     EXPECT_EQ(starts[1], 151u);
     EXPECT_EQ(iso_cdda_track_count(disc), 3u);
     EXPECT_EQ(iso_cdda_sector_count(disc), 153u);
