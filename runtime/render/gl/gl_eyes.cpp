@@ -189,7 +189,7 @@ bool gl_eyes_are_players() {
 }
 
 static void draw_eye(const GlEyePair* pair, int eye, const PixelRect& target) {
-    gl_draw_quad({.picture = pair->eyes[eye].color,
+    gl_draw_quad({.image = pair->eyes[eye].color,
                   .target = target,
                   .scanlines = float(pair->area.height()),
                   .console_colors = true});
