@@ -19,7 +19,7 @@ constexpr int TRACK_SECTOR_FRAMES = RAW_SECTOR_BYTES / 4;  // stereo frames in o
 constexpr int REPORT_EVERY_FRAMES = 10;                    // disc frames, which are sectors
 
 // Traces silent passages, which may be the sign of a missing sector. `flags` are added to the
-// events' second value.
+// events' `level`.
 void trace_silence(const StereoFrame* frames, int count, int32_t lba, uint32_t flags) {
     constexpr int MIN_FRAMES = 64, MAX_FRAMES = 0x3FFF;
     for (int i = 0; i < count; ++i) {

@@ -59,8 +59,8 @@ enum DivergenceKind {
     SWITCHED_THREAD = 18
 };
 
-// The results of ls_shadow_record_end() (`accesses`) and ls_shadow_replay_end(), which calls `kind`
-// `difference`.
+// `accesses` comes from ls_shadow_record_end(), the rest from ls_shadow_replay_end(). `kind` is
+// LS_... (core/code/load_store_shadow.h).
 struct MemoryDifference {
     uint32_t accesses, replayed, kind, pc, address, expected, actual;
 };

@@ -10,8 +10,8 @@ reach. It is enabled in game.toml:
     [data_shards]
     funcs = ["0x80010000"]           # functions whose calls are recorded and replayed
 
-These features are explained in runtime/core/code: precise_slices.h, load_store_shadow.h and
-data_shards.h.
+These features are explained in runtime/core: time/load_timing.h, code/precise_slices.h,
+code/load_store_shadow.h and code/data_shards.h.
 """
 
 from .config_file import address
