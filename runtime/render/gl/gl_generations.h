@@ -18,7 +18,7 @@ void gl_generation_add(uint32_t phase);  // adds what the pass has drawn
 
 // ---- Frame interpolation ----
 //
-// For render/gl/gl_interpolation.cpp.
+// For render/gl/gl_interpolation.cpp. Times are in ticks of the performance counter.
 
 // Called when the game shows a new frame, at `time`. The next VBlank is `length` ticks later.
 void gl_generations_flip(const PixelRect& displayed, double time, double length);
