@@ -60,7 +60,8 @@ std::optional<std::string> verdict(Receipt& receipt, const OpenXrStats& headset,
         return startup_load.refusal;
     }
     if (receipt.awaited_slot >= 0) {
-        if (states.last_operation != LOAD || states.last_slot != receipt.awaited_slot) {
+        if (states.pending || states.last_operation != LOAD ||
+            states.last_slot != receipt.awaited_slot) {
             return std::nullopt;
         }
         if (!states.last_ok) {

@@ -68,6 +68,9 @@ void update_pending() {
 void cancel_requests() {
     s.save_failed |= s.save.has_value();
     s.load_failed |= s.load.has_value();
+    if (s.save || s.load) {
+        s.status.last_ok = 0;
+    }
     s.save = s.load = std::nullopt;
     s.received = {};
     s.last_save_pc = 0;

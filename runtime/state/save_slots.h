@@ -18,7 +18,7 @@ enum { RESTART_SLOT = SAVE_SLOTS };
 struct SavestateStatus {
     uint32_t generation;     // counts finished operations
     int32_t pending;         // 1: a request is waiting
-    int32_t last_ok;         // 1: the operation that finished last was successful
+    int32_t last_ok;         // 1: the last operation was successful; 0: it failed or was cancelled
     int32_t last_operation;  // of the latest request, finished or not; 0: save, 1: load
     int32_t last_slot;       // of the same request
 };
