@@ -429,6 +429,7 @@ int psx_mod_set_function_replacement(uint32_t address, PsxModFunctionReplacement
     if (old != all.end()) {
         if (callback) {
             old->callback = callback;
+            old->plugin = runtime_mods().active_plugin;
         } else {
             all.erase(old);
         }
