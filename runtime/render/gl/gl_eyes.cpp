@@ -226,10 +226,14 @@ static const GlSurface* published_eye(int eye) {
 
 GlEyesDiag gl_renderer_stereo_diag() {
     const GlEyePair& pair = published();
-    return {pair.pair_id,      pair.guest_cycle,
-            s.presents,        s.is_published,
-            staging().staged,  s.mode,
-            pair.area.width(), s.is_published ? pair.area.height() : 0};
+    return {pair.pair_id,
+            pair.guest_cycle,
+            s.presents,
+            s.is_published,
+            staging().staged,
+            s.mode,
+            s.is_published ? pair.area.width() : 0,
+            s.is_published ? pair.area.height() : 0};
 }
 
 void gl_renderer_stereo_dump_arm(const char* folder, int count) {

@@ -261,7 +261,7 @@ int gl_renderer_frame_gen_json(char* text, int size) {
         "\"rp_ms\":[0,%.3f,%.3f],\"rp_zn\":%u,\"reprojected\":%llu,\"reproject_fallback\":%llu,"
         "\"reproject\":%d,",
         status.warp_raster_ms, status.warp_ms, status.warp_vertices, number(counts.warped),
-        number(counts.not_warped), fg.reprojects);
+        number(counts.not_warped), int(fg.reprojects));
     const uint64_t* refused = counts.not_planned_by;
     json.format(
         "\"np\":[%llu,%llu,%llu,%llu],\"end_ahead\":%llu,\"end_bp\":%llu,\"end_phase\":%llu",
