@@ -347,10 +347,10 @@ class Run {
                 instructions_++;
             }
             RunEnd end = RunEnd::DISPATCH;
-            if (moved) {
-                log_transfer(cpu_, pc);
-            }
             const uint32_t last = ran_fast ? next : pc;
+            if (moved) {
+                log_transfer(cpu_, last);
+            }
             if (moved ? !continues_after_transfer(last, end) : !continues_at(next, end)) {
                 // The translation of the game's texts would take the next dispatch for a call.
                 if (g_text_xlate_active && end == RunEnd::DISPATCH &&
@@ -444,6 +444,7 @@ class Run {
                 // The code at `target` hasn't started yet. This call uses up the note that it was
                 // interrupted, so that reaching it later counts as a call.
                 psx_code_resumes_at(target);
+                psx_note_code_continues(cpu_->pc);  // the handler's start isn't a call
             }
             return false;
         }
