@@ -209,7 +209,8 @@ void apply_overlay_region(const GameConfig& config) {
 }
 
 // If images of a disc set aren't where the configuration says, uses those that the player has
-// located before, unless their serials show that they belong to another game.
+// located before, unless their serials show that they belong to another game. The first disc's
+// serial isn't expected of the others, because each disc of a set normally has its own.
 void locate_disc_set(const char* program, GameConfig::Game& game) {
     const std::vector<std::filesystem::path> located = read_cached_paths(program, DISC_SIDE_FILE);
     for (size_t i = 0; game.discs.size() > 1 && i < std::min(game.discs.size(), located.size());

@@ -1,5 +1,7 @@
 #include "support/environment.h"
 
+#include <algorithm>
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -37,7 +39,7 @@ std::optional<bool> environment_switch(const char* name) {
 
 std::optional<int> environment_integer(const char* name) {
     return read_number<int>(name, "a whole number", [](const char* text, char** end) {
-        return std::strtol(text, end, 10);
+        return std::clamp<long>(std::strtol(text, end, 10), INT_MIN, INT_MAX);
     });
 }
 

@@ -526,6 +526,7 @@ int dirty_ram_text_bless(uint32_t address, const void* bytes, uint32_t length) {
     }
     std::memcpy(image, from, hi - lo);
     for_pages(lo, hi - lo, [](uint32_t page) {
+        s_text.diverged_pages -= s_text.diverged.has(page);
         s_text.diverged.reset(page);
         recheck_text_page(page);
     });
