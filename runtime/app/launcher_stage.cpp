@@ -427,6 +427,10 @@ std::optional<int> run_launcher(LaunchState& launch) {
             brannic_launcher_relaunch_exe(executable, sizeof executable);
             psx_game_codegen_relaunch_or_exit(choices.disc, executable);
         case LAUNCHER_OTHER_BUILD:
+            show_notice(Notice::INFORMATION, "Disc for Another Edition",
+                        fmt::format("This disc is for another edition of the game. This command "
+                                    "plays it:\n\n{}",
+                                    TessaruneV4::regional::other_edition_command()));
             SDL_Quit();
             return EXIT_FAILURE;
         // The launcher's window couldn't be opened. The game starts with the configured BIOS and

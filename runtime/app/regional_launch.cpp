@@ -32,6 +32,7 @@ struct {
     std::vector<Profile> profiles;
     bool disc_selection_locked = false;
     fs::path selected_disc;
+    std::string other_edition_command;
 } state;
 
 constexpr char SELECTION_FILE[] = "europe-selection.toml";
@@ -244,6 +245,9 @@ Pick picked(const fs::path& path) {
             return Pick::REFUSED;
         }
         if (!same_file(profile->backend, state.self)) {
+            // Without --disc, the other edition would refuse to start with this one's last disc.
+            state.other_edition_command =
+                fmt::format("\"{}\" --disc \"{}\"", profile->backend.string(), disc.string());
             return Pick::OTHER_EDITION;
         }
         remember(*profile, disc);
@@ -252,6 +256,10 @@ Pick picked(const fs::path& path) {
         std::fprintf(stderr, "regional selection: %s\n", error.what());
         return Pick::REFUSED;
     }
+}
+
+const std::string& other_edition_command() {
+    return state.other_edition_command;
 }
 
 }  // namespace TessaruneV4::regional

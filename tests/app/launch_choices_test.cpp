@@ -281,6 +281,22 @@ TEST_F(Launch, StartsTheEditionThatMatchesTheDisc) {
                     c.message)
             << c.message;
     }
+
+    // If the player picks another edition's disc in the launcher, they are told how to play it.
+    const auto pick = [&] {
+        using namespace TessaruneV4::regional;
+        fs::remove(folder_ / "europe-selection.toml");
+        folder_.write("regional-launch.toml", american + european);
+        std::string program = folder_ / "bin/european";
+        char* arguments[] = {program.data()};
+        if (startup(1, arguments) || picked(cue) != Pick::OTHER_EDITION) {
+            std::exit(EXIT_FAILURE);
+        }
+        std::fputs(other_edition_command().c_str(), stderr);
+        std::exit(EXIT_SUCCESS);
+    };
+    EXPECT_EXIT(pick(), testing::ExitedWithCode(EXIT_SUCCESS),
+                "bin/american\" --disc \".*/derby.cue\"");
 }
 
 }  // namespace

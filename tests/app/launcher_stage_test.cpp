@@ -86,7 +86,11 @@ TEST_F(LauncherStage, SavesOnlyChoicesThatThePlayerMade) {
     launch_.disc = folder_.write("other.iso", "another game's");
     EXPECT_EQ(run(LAUNCHER_NO_WINDOW), std::nullopt);
     EXPECT_EQ(launch_.disc, folder_ / "other.iso");
+    g_host_mode.headless = true;  // no message box
+    testing::internal::CaptureStderr();
     EXPECT_EQ(run(LAUNCHER_OTHER_BUILD), EXIT_FAILURE);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("another edition"));
+    g_host_mode = {};
     EXPECT_FALSE(std::filesystem::exists(launch_.settings_path));
     EXPECT_NE(g_settings.video.window_width, 1600);
 
