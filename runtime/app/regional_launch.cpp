@@ -125,6 +125,16 @@ void remember(const Profile& profile, const fs::path& disc) {
     config_check(replace_file(state.root / SELECTION_FILE, text), "Cannot save regional selection");
 }
 
+// Remembers a disc that is about to be played. Failure doesn't matter: a read-only package still
+// plays.
+void remember_if_possible(const Profile& profile, const fs::path& disc) {
+    try {
+        remember(profile, disc);
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "regional launcher: %s\n", error.what());
+    }
+}
+
 fs::path remembered_disc() {
     const fs::path record = state.root / SELECTION_FILE;
     if (!path_exists(record)) {
@@ -195,11 +205,7 @@ std::optional<int> choose_edition(const Arguments& arguments) {
         return EXIT_SUCCESS;
     }
     state.selected_disc = disc;
-    try {
-        remember(*profile, disc);
-    } catch (const std::exception& error) {  // a read-only package still plays
-        std::fprintf(stderr, "regional launcher: %s\n", error.what());
-    }
+    remember_if_possible(*profile, disc);
     return std::nullopt;
 }
 
@@ -250,7 +256,7 @@ Pick picked(const fs::path& path) {
                 fmt::format("\"{}\" --disc \"{}\"", profile->backend.string(), disc.string());
             return Pick::OTHER_EDITION;
         }
-        remember(*profile, disc);
+        remember_if_possible(*profile, disc);
         return Pick::THIS_EDITION;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "regional selection: %s\n", error.what());

@@ -282,21 +282,24 @@ TEST_F(Launch, StartsTheEditionThatMatchesTheDisc) {
             << c.message;
     }
 
-    // If the player picks another edition's disc in the launcher, they are told how to play it.
-    const auto pick = [&] {
-        using namespace TessaruneV4::regional;
+    // The player picks a disc in the launcher. The package can't remember it, as if it were
+    // read-only. If another edition plays the disc, the player is told how.
+    using namespace TessaruneV4::regional;
+    const auto pick = [&](std::string program, Pick expected) {
         fs::remove(folder_ / "europe-selection.toml");
+        fs::create_directory(folder_ / "europe-selection.toml");
         folder_.write("regional-launch.toml", american + european);
-        std::string program = folder_ / "bin/european";
         char* arguments[] = {program.data()};
-        if (startup(1, arguments) || picked(cue) != Pick::OTHER_EDITION) {
+        if (startup(1, arguments) || picked(cue) != expected) {
             std::exit(EXIT_FAILURE);
         }
         std::fputs(other_edition_command().c_str(), stderr);
         std::exit(EXIT_SUCCESS);
     };
-    EXPECT_EXIT(pick(), testing::ExitedWithCode(EXIT_SUCCESS),
-                "bin/american\" --disc \".*/derby.cue\"");
+    EXPECT_EXIT(pick(folder_ / "bin/european", Pick::OTHER_EDITION),
+                testing::ExitedWithCode(EXIT_SUCCESS), "bin/american\" --disc \".*/derby.cue\"");
+    EXPECT_EXIT(pick(folder_ / "bin/american", Pick::THIS_EDITION),
+                testing::ExitedWithCode(EXIT_SUCCESS), "Cannot save regional selection");
 }
 
 }  // namespace
