@@ -315,6 +315,8 @@ TEST_F(Spu, RejectsDamagedStates) {
     };
     EXPECT_TRUE(refused(512 + 12, 32)) << "sample bank";
     EXPECT_TRUE(refused(512 + 82, 29)) << "position in the block";
+    EXPECT_TRUE(refused(512 + 86, 0xFFFFFFFF)) << "position between two samples";
+    EXPECT_TRUE(refused(512 + 97, 0xFFFFFFFF)) << "counter of the envelope";
     EXPECT_TRUE(refused(3248, 0x80000)) << "transfer address";
     EXPECT_TRUE(refused(3296, 0x400)) << "capture position";
     EXPECT_FALSE(spu_snapshot_read(state.data(), 3315));
