@@ -97,6 +97,7 @@ bool read_sector(const uint8_t* supplied) {
         drive.data_end_pending = 1;
         if (drive.has_mode(MODE_AUTO_PAUSE)) {
             stop_read_stream();
+            drive.status &= ~STATUS_READING;
         }
     }
 

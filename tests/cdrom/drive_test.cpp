@@ -545,6 +545,9 @@ TEST_F(DriveTest, XaSectorsGoToTheSpeakersOrToTheGuest) {
             acknowledge();
         }
         EXPECT_EQ(answers, expected.answers);
+        if (expected.mode & STOP_AT_END) {
+            EXPECT_EQ(run(GETSTAT).bytes, Bytes{0x02}) << "no longer reading";
+        }
         std::vector<int> played;
         const CdromSectorRing& sectors = cdrom_debug_get_sector_history();
         for (uint64_t i = 0; i < sectors.total(); ++i) {
