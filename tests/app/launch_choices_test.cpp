@@ -5,6 +5,7 @@
 #include "app/bios_choice.h"
 #include "app/command_line.h"
 #include "app/disc_choice.h"
+#include "app/launcher_checks.h"
 #include "app/regional_launch.h"
 #include "app/stages.h"
 #include "cdrom/disc_content.h"
@@ -300,6 +301,18 @@ TEST_F(Launch, StartsTheEditionThatMatchesTheDisc) {
                 testing::ExitedWithCode(EXIT_SUCCESS), "bin/american\" --disc \".*/derby.cue\"");
     EXPECT_EXIT(pick(folder_ / "bin/american", Pick::THIS_EDITION),
                 testing::ExitedWithCode(EXIT_SUCCESS), "Cannot save regional selection");
+
+    // The launcher shows why a disc is refused.
+    const auto check_wrong_disc = [&](std::string program) {
+        char* arguments[] = {program.data()};
+        startup(1, arguments);
+        BrannicLauncherCDiscVerify answer = {};
+        yx_disc_verify(folder_.write("other.iso", "").c_str(), &answer);
+        std::fputs(answer.message, stderr);
+        std::exit(answer.verdict);
+    };
+    EXPECT_EXIT(check_wrong_disc(folder_ / "bin/american"),
+                testing::ExitedWithCode(LAUNCHER_DISC_REJECTED), "No edition");
 }
 
 }  // namespace
