@@ -65,11 +65,12 @@ struct LaunchState {
         std::array<std::filesystem::path, 2> file;  // empty: the default name in the folder
     } cards;
 
-    std::string bios;                    // configured image; empty: see resolve_bios_for_runtime()
-    std::filesystem::path disc;          // configured image
-    int selected_disc = 1;               // number in the game's set
-    std::filesystem::path bios_image;    // the image that the session boots
-    std::filesystem::path session_disc;  // the image in the session's drive; empty: none
+    std::string bios;                  // configured image; empty: see resolve_bios_for_runtime()
+    std::filesystem::path disc;        // configured image; from select_disc() on, the chosen one
+    int selected_disc = 1;             // number in the game's set
+    std::filesystem::path bios_image;  // the image that the session boots
+    // The image in the session's drive: `disc`, or one that a mod has derived from it. Empty: none.
+    std::filesystem::path session_disc;
 
     uint32_t game_code_crc32 = 0;  // of the disc's program; 0: unknown
 

@@ -84,8 +84,9 @@ void write_exit_trace() {
 void start_again(const LaunchState& launch, bool in_launcher) {
     std::vector<std::string> arguments = arguments_for_next_start(launch);
     arguments.emplace_back(in_launcher ? "--launcher" : "--no-launcher");
-    if (!launch.session_disc.empty()) {
-        arguments.insert(arguments.end(), {"--disc", launch.session_disc.string()});
+    // Not the disc in the drive: if a mod has derived that one, it must do so again.
+    if (!launch.disc.empty()) {
+        arguments.insert(arguments.end(), {"--disc", launch.disc.string()});
     }
     std::vector<char*> pointers;
     for (std::string& argument : arguments) {
