@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "app/command_line.h"
+#include "app/game_options.h"
 #include "app/hooks.h"
 #include "app/stages.h"
 #include "codegen/background_compile.h"
@@ -82,6 +83,7 @@ void write_exit_trace() {
 // Restarts the program. It then shows the launcher, or continues the game from the state that was
 // saved in RESTART_SLOT. Returns only on failure.
 void start_again(const LaunchState& launch, bool in_launcher) {
+    game_options_save_now();  // exit handlers don't run if a program replaces itself
     std::vector<std::string> arguments = arguments_for_next_start(launch);
     arguments.emplace_back(in_launcher ? "--launcher" : "--no-launcher");
     // Not the disc in the drive: if a mod has derived that one, it must do so again.
