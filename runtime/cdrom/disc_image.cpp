@@ -146,6 +146,8 @@ struct ISOReader::State {
         }
     }
     void add_gap(uint64_t count) { add_span(count, Span::GAP, 0, RAW_FILE); }
+    // Adds a pregap that isn't stored in any file. That of the first track is before LBA 0.
+    void add_pregap(uint64_t count) { add_gap(end > 0 ? count : 0); }
 
     Track track(uint32_t number) const {
         const auto found = std::ranges::find(tracks, int(number), &Track::number);
@@ -241,7 +243,7 @@ std::string ISOReader::State::add_file(const std::filesystem::path& path, const 
                 ? sectors_before - track->index00
                 : 0;
         const uint64_t pregap_start = end - gap_before;
-        add_gap(track->pregap);
+        add_pregap(track->pregap);
         const uint64_t to_start = track->index01 > at ? track->index01 - at : 0;
         tracks.push_back({track->number, track->audio, end + to_start, pregap_start});
         if (track->postgap > 0) {
@@ -302,7 +304,7 @@ std::string ISOReader::State::add_chd_track(const ChdTrack& track, uint64_t& fra
     const uint64_t pregap_start = end;
     const bool pregap_stored = ascii_upper(track.pregap_type[0]) == 'V';
     if (!pregap_stored) {
-        add_gap(uint64_t(track.pregap));
+        add_pregap(uint64_t(track.pregap));
     }
     const int to_start = pregap_stored ? std::min(track.frames, track.pregap) : 0;
     tracks.push_back(

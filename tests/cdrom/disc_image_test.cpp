@@ -78,7 +78,8 @@ Bytes zstd_chd(const TestDisc& disc) {
     constexpr size_t FRAMES = 8;         // per hunk
     constexpr size_t TOTAL_FRAMES = 72;  // 40 + 29, as each track is padded to a multiple of 4
     const std::string tracks[] = {
-        "TRACK:1 TYPE:MODE2_RAW SUBTYPE:NONE FRAMES:40 PREGAP:0 PGTYPE:MODE1 PGSUB:NONE POSTGAP:0",
+        "TRACK:1 TYPE:MODE2_RAW SUBTYPE:NONE FRAMES:40 PREGAP:150 PGTYPE:MODE1 PGSUB:NONE "
+        "POSTGAP:0",
         "TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:29 PREGAP:10 PGTYPE:VAUDIO PGSUB:NONE POSTGAP:0"};
     Bytes sectors = disc.raw_data();
     for (size_t i = 0; i < disc.audio.size(); ++i) {
@@ -225,7 +226,8 @@ TEST(DiscImage, PregapsFromACueSheetAreSilent) {
                                       "\xEF\xBB\xBF"  // a byte order mark
                                       "file a.bin binary\n"
                                       "TITLE \"A profile of trains\"\nCDTEXTFILE \"x.cdt\"\n"
-                                      " TRACK 01 MODE2/2352\n INDEX 01 00:00:00\n"
+                                      " TRACK 01 MODE2/2352\n PREGAP 00:02:00\n"
+                                      " INDEX 01 00:00:00\n"
                                       " TRACK 02 AUDIO\n INDEX 00 00:00:12\n INDEX 01 00:00:15\n"
                                       " POSTGAP 00:00:02\n"
                                       "FILE \"B.BIN\" BINARY\n"
