@@ -11,6 +11,7 @@
 #include "render/gl/gl_wide.h"
 #include "render/gl/gl_windows.h"
 #include "render/hw_batch.h"
+#include "render/hw_depth.h"
 #include "render/hw_draw.h"
 #include "render/hw_operations.h"
 #include "render/hw_vram.h"
@@ -450,6 +451,13 @@ bool gl_gather_rect(int x, int y, int w, int h) {
                 gl_in_picture(piece.moved(column - piece.x0, row - piece.y0)));
     });
     return true;
+}
+
+void gl_copy_scene(const GlSurface& from, const GlSurface& to) {
+    if (hw.marks_scene || hw_depth_options.sorts) {
+        gl_blit(from, gl_whole(from), to, gl_whole(to), GL_NEAREST,
+                GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    }
 }
 
 // ---- Program that draws triangles ----

@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "gpu/gpu_ports.h"
+#include "render/gl/gl_device.h"
 #include "render/gl/gl_windows.h"
 #include "support/environment.h"
 #include "textures/texture_packs.h"
@@ -73,6 +74,7 @@ bool gl_rescale_wide_surfaces(int old_scale, uint64_t* made) {
         if (gl_make_wide_surface(surface, color.width / old_scale)) {
             const GlSurface& fresh = at(surface).canvas.color;
             gl_blit(color, gl_whole(color), fresh, gl_whole(fresh));
+            gl_copy_scene(color, fresh);
             ++*made;
         } else {
             all = false;
