@@ -42,7 +42,10 @@ struct GlScaleChoice {
 };
 const GlScaleChoice& gl_scale_choice();
 
+// The player's choice.
+void gl_request_scale(int scale);
 int gl_requested_scale();
+
 int gl_known_scale();                         // the scale in use; any thread
 int gl_largest_fitting_scale(int requested);  // on this card
 

@@ -163,6 +163,7 @@ int gl_renderer_set_internal_scale_live(int scale) {
     if (!change(fitting)) {
         return 0;
     }
+    gl_request_scale(fitting);
     s.pending = 0;
     s.ceiling = s.dynamic ? fitting : 0;
     return fitting;
