@@ -151,12 +151,15 @@ void resolve_preview() {
 int change_selection(const std::function<bool(std::string* error)>& change) {
     RuntimeMods& mods = runtime_mods();
     mods.change_refused = !change(&mods.last_error);
-    const bool changed = !mods.change_refused && mods.package_manager.save_state(&mods.last_error);
     mods.selection_generation++;
-    if (!changed) {
+    if (mods.change_refused) {
         return 0;
     }
-    resolve_preview();
+    const bool saved = mods.package_manager.save_state(&mods.last_error);
+    resolve_preview();  // until the program ends, the change applies even if it isn't saved
+    if (!saved) {
+        return 0;
+    }
     mods.last_error.clear();
     return 1;
 }
@@ -168,7 +171,9 @@ int feature_enable_impl(const char* package, const char* feature, int enable) {
     return change_selection([&](std::string* error) {
         ModPackageManager& manager = runtime_mods().package_manager;
         const ModPackageRef selected = manager.selected_package(package);
-        return !(enable && selected && !texture_install_check(*selected, feature, error, false)) &&
+        // Packs that were rejected earlier are checked again: the player may have repaired them.
+        return (!enable || !selected || texture_install_check(*selected, feature, error, false) ||
+                texture_install_check(*selected, feature, error, true)) &&
                manager.switch_feature(package, feature, enable != 0, error);
     });
 }
