@@ -105,9 +105,13 @@ void write_dump(const fs::path& path, const DecodedTextureImage& image) {
         return;
     }
     static std::atomic<unsigned> sequence = 0;
-    fs::path partial = path;
-    partial += ".partial-" + std::to_string(++sequence);
-    const int fd = open(partial.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    fs::path partial;
+    int fd;
+    do {  // the file may exist if an earlier run was killed
+        partial = path;
+        partial += ".partial-" + std::to_string(++sequence);
+        fd = open(partial.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    } while (fd < 0 && errno == EEXIST);
     if (fd < 0) {
         throw std::runtime_error("cannot create temporary texture dump PNG");
     }
