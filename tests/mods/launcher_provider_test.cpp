@@ -130,6 +130,20 @@ TEST(LauncherProvider, KnowsWhichChangesLoseTheGameOnRestart) {
     }
 }
 
+TEST(LauncherProvider, RecognisesADiscThatCouldNotBeReadBefore) {
+    const ModsFolder mods;
+    const std::string digest = fingerprint_text("the disc");
+    mods.add("a", "[[target]]\ngame_id = \"G\"\ndisc_sha256 = \"" + digest + "\"\n" +
+                      feature("f", "default_enabled = true\n") + patch("01"));
+    const Launcher launcher(mods);
+    const std::filesystem::path disc = mods.folder() / "disc.bin";
+    ASSERT_TRUE(launcher.table.commit(nullptr, disc.c_str())) << launcher.error();
+    EXPECT_TRUE(runtime_mods().committed_plan.writes.empty());
+    mods.folder().write("disc.bin", "the disc");
+    ASSERT_TRUE(launcher.table.commit(nullptr, disc.c_str())) << launcher.error();
+    EXPECT_EQ(runtime_mods().committed_plan.writes.size(), 1u);
+}
+
 TEST(LauncherProvider, ShowsChangesThatCannotBeSaved) {
     const ModsFolder mods;
     mods.add("a", std::string(ANY_GAME) + feature("f") + patch("01"));
