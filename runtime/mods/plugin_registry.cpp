@@ -405,8 +405,9 @@ bool mod_runtime_leave_out_failed_plugin() {
         return false;
     }
     ModProblems known = runtime_mods().preview_plan.problems;
+    // Problems with another mod are found again, unless that mod is the one that has failed.
     std::erase_if(known, [](const ModProblem& problem) {
-        return problem.effect != ModProblem::Effect::LEFT_OUT;
+        return problem.effect != ModProblem::Effect::LEFT_OUT || !problem.related_package.empty();
     });
     known.push_back(
         {failed_plugin->package, failed_plugin->feature, "could not be started", activation_error});
