@@ -41,10 +41,11 @@ void rewind_event(const SDL_Event& event) {
     }
 }
 
+MenuInputReader rewind_input;
+
 bool poll_rewind() {
-    static MenuInputReader reader;
     const uint64_t now = SDL_GetTicks();
-    const MenuInputs inputs = reader.read(now);
+    const MenuInputs inputs = rewind_input.read(now);
     psx_rewind_nav_held(
         inputs.holds(MENU_INPUT_LEFT), inputs.holds(MENU_INPUT_RIGHT),
         inputs.holds(MENU_INPUT_CONFIRM),
@@ -129,6 +130,7 @@ void run_open_pauses() {
         savestate_menu_run();
     }
     if (psx_rewind_is_open()) {
+        rewind_input.ignore_held();
         run_pause(REWIND);
     }
     if (HELD_PAUSE.is_open()) {

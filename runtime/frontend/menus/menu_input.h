@@ -41,7 +41,7 @@ class MenuInputReader {
     uint16_t console_buttons() const;
 
     std::vector<int> own_keys_;
-    uint32_t ignored_ = 0, held_ = 0;
+    uint32_t ignored_ = 0, held_ = 0;  // the keys and pad inputs behind each MENU_INPUT_...
     uint16_t ignored_buttons_ = 0, buttons_ = 0;
     uint64_t next_repeat_ = 0;
 };
