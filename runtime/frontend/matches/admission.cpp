@@ -187,6 +187,7 @@ bool handle_window_events() {
             continue;
         }
         switch (event.type) {
+            case SDL_EVENT_WINDOW_CLOSE_REQUESTED:  // netplay_barrier_admit() may have dropped QUIT
             case SDL_EVENT_QUIT:
                 if (end_match("sdl_window_close")) {
                     return true;
