@@ -339,6 +339,7 @@ bool show_blank() {
     if (!g_host_output.sdl_renderer && ensure_sw_sdl_present() != 0) {
         return false;
     }
+    present.shown = false;
     clear(g_host_output.sdl_renderer);
     host_osd_draw_sdl(g_host_output.sdl_renderer);
     software_present_with_telemetry(g_host_output.sdl_renderer);
