@@ -108,13 +108,14 @@ void update_pad_shortcuts() {
         !savestate_menu_is_open() && !psx_rewind_is_open()) {
         psx_runtime_menu_open();
     }
+    // After a pause, the player may still be pressing the shortcut that ended it.
+    const bool may_open = !psx_rewind_is_open() && !savestate_input_guard_active();
     if (shortcuts.savestate_menu.begins(
             down(SHORTCUT_SAVESTATE_MENU, g_settings.hotkeys.save_state_menu_pad)) &&
-        !psx_rewind_is_open()) {
+        may_open) {
         savestate_menu_toggle(0);
     }
-    if (shortcuts.rewind.begins(down(SHORTCUT_REWIND, g_settings.hotkeys.rewind_pad)) &&
-        !psx_rewind_is_open()) {
+    if (shortcuts.rewind.begins(down(SHORTCUT_REWIND, g_settings.hotkeys.rewind_pad)) && may_open) {
         psx_local_mouse_reset();
         psx_rewind_toggle();
     }
