@@ -109,7 +109,8 @@ void update_pad_shortcuts() {
         psx_runtime_menu_open();
     }
     // After a pause, the player may still be pressing the shortcut that ended it.
-    const bool may_open = !psx_rewind_is_open() && !savestate_input_guard_active();
+    const bool may_open =
+        !psx_rewind_is_open() && !savestate_input_guard_active() && !psx_host_ui_capture_active();
     if (shortcuts.savestate_menu.begins(
             down(SHORTCUT_SAVESTATE_MENU, g_settings.hotkeys.save_state_menu_pad)) &&
         may_open) {
