@@ -27,7 +27,9 @@ void begin(PsxFrozenTime* saved, const Span& span) {
     *saved = {.cycle_count = psx_cycle_count,
               .next_service_cycle = psx_next_service_cycle,
               .in_device_service = psx_in_device_service,
-              .cycle_scale = {}};
+              .cycle_scale = {},
+              .has_outer_span = s.overflowed,
+              .outer_start = s.start};
     psx_guest_cycle_scale_snapshot(saved->cycle_scale);
     psx_in_device_service = 0;
     s = span;
@@ -38,6 +40,9 @@ void begin(PsxFrozenTime* saved, const Span& span) {
 }
 
 void end(const PsxFrozenTime& saved, bool restore_count) {
+    if (saved.has_outer_span) {
+        s = {.start = saved.outer_start, .uncharged = true, .overflowed = true};
+    }
     if (restore_count) {
         psx_cycle_count = saved.cycle_count;
         psx_next_service_cycle = saved.next_service_cycle;
