@@ -168,6 +168,7 @@ void wait(CPUState* cpu, State resume) {
     if (!psx_interrupt_delivery_needed(cpu)) {
         uint32_t cycles = POLL_CYCLES;
         if (poll_is_pure(cpu)) {
+            psx_devices_service_to_now();
             cycles = std::clamp(psx_idle_cycles_to_next_observable_event(), 1u, MAX_SKIP_CYCLES);
             g_psx_openbios_read_jobs.idle_skips++;
             g_psx_openbios_read_jobs.skipped_cycles += cycles;

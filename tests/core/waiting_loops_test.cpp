@@ -1,7 +1,9 @@
+#include "cdrom/drive.h"
 #include "console_fixture.h"
 #include "core/cpu/exceptions.h"
 #include "core/time/idle_skip.h"
 #include "core/time/vsync_fast_path.h"
+#include "guest/disc_read_fast_path.h"
 #include "mips_words.h"
 
 namespace {
@@ -172,9 +174,40 @@ TEST_F(IdleSkip, ReplacesTheFunctionThatReturnsTheFrameCount) {
     EXPECT_LT(rounds_until(begin + 1000 * call_cycles, [] {}), 10);
     EXPECT_EQ(psx_cycle_count, begin + 1000 * call_cycles);
 
+    // While the disc is being read, a single call jumps to the next event, also at the exact cycle.
+    psx_devices_service_to_now();
+    const uint64_t vblank = psx_cycle_count + interrupts_cycles_to_vblank();
+    psx_native_span_charge(uint32_t(psx_next_service_cycle - psx_cycle_count) / 2);
+    ASSERT_LT(psx_serviced_cycle, psx_cycle_count);
+    cdrom::drive.reading = 1;
+    psx_vsync_query_hle_set_horizon_any(1);
+    ask();
+    EXPECT_EQ(psx_cycle_count, vblank + call_cycles);
+    psx_vsync_query_hle_set_horizon_any(0);
+    cdrom::drive.reading = 0;
+
     cpu.gpr[GPR_A0] = 0;
     EXPECT_FALSE(psx_vsync_query_hle_try(&cpu, FUNCTION));
     psx_vsync_query_hle_configure(0, 0, 0, 0, 0);
+}
+
+// While the BIOS waits for the drive, guest time jumps to the next event.
+TEST_F(IdleSkip, TheDiscReaderWaitsForTheExactEvent) {
+    constexpr uint32_t KERNEL_TEST_EVENT[][2] = {
+        {0xB0, 0x24082AA0},   {0xB4, 0x01000008},   {0x49F8, 0x1FC0574C}, {0x2AA0, 0x3C080000},
+        {0x2AA4, 0x250849CC}, {0x2AA8, 0x00095080}, {0x2AAC, 0x01485020}, {0x2AB0, 0x8D4A0000},
+        {0x2AB4, 0x240800B0}, {0x2AB8, 0x01400008}};
+    for (const auto& [address, word] : KERNEL_TEST_EVENT) {
+        psx_write_word(address, word);
+    }
+    psx_advance_cycles(PSX_VBLANK_CYCLES_NTSC - 5000);
+    psx_devices_service_to_now();
+    psx_advance_cycles(1000);
+    ASSERT_LT(psx_serviced_cycle, psx_cycle_count);
+    cpu.pc = 0xBFC03C78;  // there was no error, so it waits
+    OpenBIOS_func_1FC03A78(&cpu);
+    EXPECT_EQ(g_vblank_raise_count, 1u);
+    EXPECT_EQ(psx_cycle_count, PSX_VBLANK_CYCLES_NTSC);
 }
 
 }  // namespace

@@ -116,6 +116,7 @@ void jump_to_next_event(uint32_t return_address) {
     if (!s.horizon || !(s.horizon_any || known || extra) || !cdrom_load_in_progress()) {
         return;
     }
+    psx_devices_service_to_now();
     uint32_t distance = cycles_to_next_event();
     if (distance < MIN_HORIZON) {
         const uint32_t disc = cdrom_cycles_to_irq(0xFFFFFFFF);
