@@ -7,7 +7,7 @@ address."""
 
 import itertools
 
-from .mips import Kind
+from .mips import Kind, depends_on_load_delay
 
 MIN_ACCESSES = 3  # with fewer accesses, the look-up takes longer than it saves
 MAX_BYTES = 1024
@@ -88,6 +88,7 @@ def find_records(items, times):
     records = []
     open_records = {}  # number of the origin -> Record
     pointers = _Pointers()
+    previous = None
     for address, instruction in items:
         name, time = instruction.name, times[address]
         if name == "lwc2" and time.reads_clock:  # it reads the clock before it loads
@@ -107,5 +108,8 @@ def find_records(items, times):
         if name == "mtc0" or (time.reads_clock and name != "lwc2"):
             open_records.clear()
         pointers.update(instruction)
+        if previous and depends_on_load_delay(previous, instruction):
+            pointers.positions.pop(previous.rt, None)  # the loaded value only arrives now
+        previous = instruction
     return {address: record for record in records if record.is_worth_it()
             for address in record.offsets}

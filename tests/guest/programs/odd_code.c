@@ -15,6 +15,7 @@
     X(own_variable)      \
     X(unrolled)          \
     X(into_scratchpad)   \
+    X(old_node)          \
     X(replaced_on_its_way)
 
 #define DECLARE(name) uint32_t name(uint32_t number);

@@ -175,6 +175,17 @@ steps:  .rept   8
         jr      $ra
         addu    $v0, $v0, $t0
 
+# Loads the pointer to a list's next node, and writes to the old node before the pointer has arrived.
+        function old_node
+        address $t0, first_node
+        lw      $t0, 0($t0)
+        sw      $a0, 4($t0)
+        lw      $v0, 4($t0)
+        lw      $t1, 8($t0)
+        sw      $a0, 8($t0)
+        jr      $ra
+        addu    $v0, $v0, $t1
+
 # switch_stack(save, load) saves the caller's stack and registers, and returns to where the other side last
 # called it.
         function switch_stack
@@ -194,3 +205,6 @@ steps:  .rept   8
         .data
 table:  .word   case_0, case_1, case_2, case_3, text, text + 4
 text:   .ascii  "Text after the table.\0\0\0"
+        .balign 0x1000          # translated code only accesses pages without code directly
+first_node:  .word  second_node, 10, 20
+second_node: .word  first_node, 30, 40
