@@ -6,6 +6,7 @@ All offsets are relative to an *origin*: the value of a register when the block 
 address."""
 
 import itertools
+import math
 
 from .mips import Kind, depends_on_load_delay
 
@@ -24,7 +25,7 @@ class Record:
         self.base = base
         self.distance = distance
         self.offsets = {}  # address of the load or store -> offset of what it accesses
-        self.end = -MAX_BYTES  # offset after the last byte
+        self.end = -math.inf  # offset after the last byte
         # Cycles that the block charges because loads usually come from RAM. Those from the
         # scratchpad don't take them.
         self.ram_only_cycles = 0
