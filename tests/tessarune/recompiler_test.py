@@ -347,6 +347,9 @@ replacement = "0x00000000"
                 config.write_text(original.replace(old, new))
                 with self.assertRaisesRegex(TranslationError, mistake):
                     GameConfig(config, folder).read_seeds()
+            config.write_text("[recompiler]\n")
+            with self.assertRaisesRegex(TranslationError, "game.toml: .*missing 'exe'"):
+                GameTranslation(open_disc(os.environ["GUEST_PROGRAM"]), GameConfig(config, folder), None)
             own = pathlib.Path(folder, "own.toml")
             for more, mistake in (("", "game.toml, line 2: here is not an address"),
                                   ('load_accel = "now"\n[[recompiler.patch]]\n', "own.toml, based on .*/game.toml: id is missing"),
