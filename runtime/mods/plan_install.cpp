@@ -38,6 +38,7 @@
 #include "support/child_process.h"
 #include "support/file_reader.h"
 #include "support/replace_file.h"
+#include "support/utf8.h"
 
 namespace fs = std::filesystem;
 
@@ -269,8 +270,8 @@ void flush(const fs::path& file) {
 }
 
 // Returns a copy of the player's CUE sheet in which the derived image replaces the first file, so
-// that the disc keeps its other tracks. Returns nothing if the disc has no usable sheet; the image
-// is then mounted directly.
+// that the disc keeps its other tracks. Returns nothing if the disc has no usable sheet, or if a
+// file's name can't be written in one; the image is then mounted directly.
 std::optional<std::string> sheet_for(const fs::path& image) {
     const fs::path& path = runtime_mods().base_disc_path;
     const CueSheet sheet = parse_cue_sheet(path);
@@ -281,12 +282,18 @@ std::optional<std::string> sheet_for(const fs::path& image) {
     std::string text;
     size_t file = 0;
     for (std::string line; std::getline(lines, line);) {
+        if (text.empty()) {
+            line = std::string(without_byte_order_mark(line));
+        }
         const size_t start = line.find_first_not_of(" \t");
         if (start != std::string::npos && equal_ignoring_case(line.substr(start, 4), "FILE") &&
             file < sheet.files.size()) {
-            const fs::path name =
-                file == 0 ? image.filename() : fs::absolute(sheet.files[file].path);
-            line = "FILE \"" + name.string() + "\" BINARY";
+            const std::string name =
+                (file == 0 ? image.filename() : fs::absolute(sheet.files[file].path)).string();
+            if (name.find_first_of("\"\\\n") != std::string::npos) {
+                return std::nullopt;
+            }
+            line = "FILE \"" + name + "\" BINARY";
             ++file;
         }
         text += line + "\n";
