@@ -12,6 +12,7 @@
 #include "core/memory/address_map.h"
 #include "core/time/cycles.h"
 #include "debug/hooks.h"
+#include "mods/disc_hooks.h"
 #include "netplay/netplay.h"
 #include "spu/spu_mixer.h"
 #include "support/assertions.h"
@@ -326,7 +327,7 @@ void open_lid() {
 
 void change_disc(const char* path) {
     iso_close(disc);
-    disc = iso_open(path);
+    disc = iso_open(mod_runtime_disc_image(path));
     empty_buffers();
     drive.delivered_lba = drive.setloc_lba = -1;
     drive.last.length = 0;

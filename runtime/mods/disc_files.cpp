@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "mods/disc_hooks.h"
 #include "mods/manifest_values.h"
 #include "mods/mod_session.h"
 #include "mods/plugin_calls.h"
@@ -34,12 +35,8 @@ std::filesystem::path mounted_disc_path() {
     if (!mounted_disc_path_callback) {
         return effective_disc();
     }
-    const char* text = mounted_disc_path_callback();
-    const std::filesystem::path path = text ? text : "";
-    std::error_code error;
-    const bool is_patched = !runtime_mods().effective_disc_path.empty() && !path.empty() &&
-                            std::filesystem::equivalent(path, runtime_mods().base_disc_path, error);
-    return is_patched ? runtime_mods().effective_disc_path : path;
+    const char* path = mounted_disc_path_callback();
+    return path ? mod_runtime_disc_image(path) : "";
 }
 
 // Opens the image and returns its reader: the read session's if there is one, else `own`. Returns
