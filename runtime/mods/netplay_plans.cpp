@@ -10,6 +10,7 @@
 #include "mods/manifest_values.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
+#include "mods/package_scan.h"
 #include "mods/plan_install.h"
 #include "mods/plugin_calls.h"
 #include "mods/selection_changes.h"
@@ -241,6 +242,30 @@ ModResolution resolve(const ModPackageManager& manager) {
     return manager.resolve(mods().game_id, mods().exe_digest, mods().disc_digest, false);
 }
 
+// Resolves the selection with only these features, given as "PACKAGE/FEATURE". Leaves out those
+// that require others.
+ModResolution resolve_only(const std::set<std::string>& features) {
+    // Remove the others from the catalog: if they were only off, a feature that requires them would
+    // switch them on again.
+    ModPackageManager manager = mods().package_manager;
+    for (const ModPackageRef& package : manager.selected_packages()) {
+        std::vector<std::string> others;
+        for (const ModFeature& feature : package->features) {
+            // Legacy packages always change the game.
+            if (feature.legacy || !features.contains(package->id + "/" + feature.id)) {
+                others.push_back(feature.id);
+            }
+        }
+        auto rest = std::make_shared<ModPackage>(*package);
+        strip_features(*rest, others);
+        manager.catalog[package->id][package->version] = std::move(rest);
+    }
+    ModResolution plan =
+        manager.resolve_valid_part(mods().game_id, mods().exe_digest, mods().disc_digest, false);
+    plan.problems.clear();  // they are only about what was left out
+    return plan;
+}
+
 // Commits only the features that don't affect other players. If that fails, the match runs without
 // mods. With `only_host`, features that change how this player sees the game are left out, too:
 // only host_only features remain.
@@ -256,21 +281,13 @@ void commit_netplay_own_features(const fs::path& disc, bool only_host) {
     if (only_host) {
         std::erase_if(kept, [](const std::string& name) { return !is_host_only(name); });
     }
+    ModResolution plan = resolve_only(kept);
+    kept = mod_runtime_netplay_view_features(plan);
     if (kept.empty()) {
         return;
     }
-    ModPackageManager manager = mods().package_manager;
-    for (const ModPackageRef& package : manager.selected_packages()) {
-        ModSelection& selection = manager.selections[package->id];
-        selection.enabled = false;  // legacy packages always change the game
-        for (const ModFeature& feature : package->features) {
-            if (!feature.legacy && !kept.contains(package->id + "/" + feature.id)) {
-                selection.features[feature.id].set_enabled(false);
-            }
-        }
-    }
     std::string error;
-    if (!install_plan(resolve(manager), false, &error)) {
+    if (!install_plan(std::move(plan), false, &error)) {
         std::printf("tessarune: netplay own-view mods unavailable (%s)\n", error.c_str());
         mod_runtime_clear_for_netplay(nullptr);
         return;

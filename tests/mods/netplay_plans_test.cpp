@@ -34,7 +34,7 @@ class NetplayPlans : public RuntimeModsTest {
   protected:
     NetplayPlans() {
         offer = {};
-        for (const char* id : {"view.own", "view.shared", "view.look"}) {
+        for (const char* id : {"view.own", "view.shared", "view.look", "view.needs"}) {
             psx_mod_register_activation_plugin(id, [] {});
         }
         folder.add("game", ANY_GAME + feature("a") + feature("b") + PATCH);
@@ -45,6 +45,10 @@ class NetplayPlans : public RuntimeModsTest {
                               "\"00\"\nreplace = \"01\"\n");
         folder.add("look",
                    ANY_GAME + feature("look") + plugin("look", "netplay = \"host_only\"\n"));
+        folder.add("needs", ANY_GAME + feature("needs") +
+                                plugin("needs", "netplay = \"local_view\"\n") +
+                                "[[requirement]]\nfeature = \"needs\"\npackage = \"game\"\n"
+                                "requires_feature = \"a\"\n");
         mod_runtime_initialize(folder.root(), "GAME", 0x80010000, "");
         for (auto [package, feature] :
              {std::pair{"game", "a"}, {"view", "own"}, {"view", "shared"}, {"look", "look"}}) {
@@ -134,6 +138,13 @@ TEST_F(NetplayPlans, OfAPlainMatchKeepModsThatAffectNobodyElse) {
     ASSERT_TRUE(mod_runtime_commit_netplay_view("", &error));
     ASSERT_EQ(mods.committed_plan.plugins.size(), 2u);
     EXPECT_EQ(mods.committed_plan.plugins[1].plugin_id, "view.own");
+
+    // A mod is left out if it requires another one that changes the game.
+    ASSERT_TRUE(mods.package_manager.set_feature_enabled("needs", "needs", true, &error));
+    ASSERT_TRUE(mod_runtime_commit_netplay_view("", &error));
+    EXPECT_EQ(mods.committed_plan.plugins.size(), 2u);
+    EXPECT_TRUE(mods.committed_plan.writes.empty());
+    mods.package_manager.set_feature_enabled("needs", "needs", false, &error);
 
     mods.package_manager.set_feature_enabled("view", "own", false, &error);
     mods.package_manager.set_feature_enabled("look", "look", false, &error);
