@@ -183,6 +183,7 @@ TEST_F(IdleSkip, ReplacesTheFunctionThatReturnsTheFrameCount) {
     psx_vsync_query_hle_set_horizon_any(1);
     ask();
     EXPECT_EQ(psx_cycle_count, vblank + call_cycles);
+    EXPECT_EQ(ask(), call_cycles) << "the VBlank must be handled first";
     psx_vsync_query_hle_set_horizon_any(0);
     cdrom::drive.reading = 0;
 

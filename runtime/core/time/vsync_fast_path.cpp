@@ -117,6 +117,9 @@ void jump_to_next_event(uint32_t return_address) {
         return;
     }
     psx_devices_service_to_now();
+    if (i_stat & i_mask) {
+        return;  // the guest is about to handle an interrupt
+    }
     uint32_t distance = cycles_to_next_event();
     if (distance < MIN_HORIZON) {
         const uint32_t disc = cdrom_cycles_to_irq(0xFFFFFFFF);
