@@ -162,13 +162,16 @@ TEST_F(Plugins, AreNamedIfTheirReplacementFails) {
     psx_mod_register_activation_plugin(
         "first", [] { psx_mod_set_function_replacement(FUNCTION, return_7); });
     psx_mod_register_activation_plugin("second", [] {
-        psx_mod_set_function_replacement(
-            FUNCTION, [](CPUState*, uint32_t) -> int { throw std::runtime_error("no luck"); });
+        psx_mod_set_function_replacement(FUNCTION, [](CPUState*, uint32_t) {
+            return psx_mod_set_function_replacement(
+                FUNCTION, [](CPUState*, uint32_t) -> int { throw std::runtime_error("no luck"); });
+        });
     });
     activate({"first", "second"});
     const TemporaryFolder reports;
     const auto fail = [&] {
         std::filesystem::current_path(reports / "");
+        call();
         call();
     };
     EXPECT_EXIT(fail(), testing::ExitedWithCode(EXIT_FAILURE),
