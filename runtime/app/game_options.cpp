@@ -130,7 +130,7 @@ int game_options_configure(const std::filesystem::path& values_file,
     read_values_file();
     std::vector<uint32_t> stores;
     for (const Field& field : state().fields) {
-        if (field.valid && field.option.init_store_pc && !state().version_rejected) {
+        if (field.option.init_store_pc && !state().version_rejected) {
             stores.push_back(field.option.init_store_pc);
         }
     }
@@ -175,7 +175,10 @@ void game_options_save_now() {
         // logos. Before that, they can only be in RAM if a state has been loaded.
         const bool in_ram =
             field.initialised || !field.option.init_store_pc || state_switches() != 0;
-        const bool kept = at_start[i].valid && (!in_ram || now == at_start[i].loaded);
+        if (!in_ram && !field.valid) {
+            continue;  // the game's own default must remain
+        }
+        const bool kept = !in_ram || (at_start[i].valid && now == at_start[i].loaded);
         const uint32_t value = kept ? field.loaded : now;
         worth_saving |= value != 0;
         text += fmt::format("{}={}\n", field.option.name, value);
