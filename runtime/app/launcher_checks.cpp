@@ -116,6 +116,18 @@ void check_image(const char* path, BrannicLauncherCBiosVerify& out) {
                     "one this build accepts, or OpenBIOS.");
 }
 
+// Explains why no edition of the game plays this disc.
+std::string explain_refused_disc(const char* disc) {
+    const TessaruneV4::DiscIdentity identity = TessaruneV4::identify_disc(disc);
+    std::string message = explain_unplayable_disc(disc, identity);
+    if (message.empty() && identity.cut_short) {
+        message = "The end of this image is missing. Copy the disc again.";
+    } else if (message.empty() && identity.fell_back) {
+        message = TessaruneV4::resolve_disc_path(disc).music_warning;
+    }
+    return message.empty() ? "No edition of the game in this package plays this disc." : message;
+}
+
 }  // namespace
 
 int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
@@ -130,7 +142,7 @@ int yx_disc_verify(const char* disc, BrannicLauncherCDiscVerify* out) {
             out->regional_pick = pick == Pick::OTHER_EDITION;
             out->verdict = out->regional_pick ? LAUNCHER_DISC_ACCEPTED : LAUNCHER_DISC_REJECTED;
             if (pick == Pick::REFUSED) {
-                copy_text(out->message, "No edition of the game in this package plays this disc.");
+                copy_text(out->message, explain_refused_disc(disc));
             }
             return 1;
         }

@@ -303,16 +303,25 @@ TEST_F(Launch, StartsTheEditionThatMatchesTheDisc) {
                 testing::ExitedWithCode(EXIT_SUCCESS), "Cannot save regional selection");
 
     // The launcher shows why a disc is refused.
-    const auto check_wrong_disc = [&](std::string program) {
+    const auto check = [&](const fs::path& disc) {
+        std::string program = folder_ / "bin/american";
         char* arguments[] = {program.data()};
         startup(1, arguments);
         BrannicLauncherCDiscVerify answer = {};
-        yx_disc_verify(folder_.write("other.iso", "").c_str(), &answer);
+        yx_disc_verify(disc.c_str(), &answer);
         std::fputs(answer.message, stderr);
         std::exit(answer.verdict);
     };
-    EXPECT_EXIT(check_wrong_disc(folder_ / "bin/american"),
-                testing::ExitedWithCode(LAUNCHER_DISC_REJECTED), "No edition");
+    TestDisc other;
+    other.data.back()[0] = 1;
+    const fs::path other_cue = other.write_cue(folder_, "other");
+    const fs::path incomplete = TestDisc().write_cue(folder_, "incomplete");
+    fs::remove(folder_ / "incomplete (Track 2).bin");
+    for (const auto& [disc, message] : {std::pair(other_cue, "No edition"),
+                                        {folder_.write("empty.iso", ""), "not a PlayStation disc"},
+                                        {incomplete, "incomplete .Track 2..bin"}}) {
+        EXPECT_EXIT(check(disc), testing::ExitedWithCode(LAUNCHER_DISC_REJECTED), message);
+    }
 }
 
 }  // namespace
