@@ -281,10 +281,13 @@ void launcher_model_password_reload(LauncherModel& m) {
 }
 
 void launcher_model_password_commit(LauncherModel& m, std::string_view text) {
+    const auto finish = [&m](bool saved) {
+        m.status_line = saved ? "" : "The password could not be saved.";
+        launcher_model_password_reload(m);
+    };
     if (!has_text(m.game.password_record_path)) {
         if (has_text(m.game.password_text_path)) {
-            replace_file(m.game.password_text_path, std::string(text) + "\n");
-            launcher_model_password_reload(m);
+            finish(replace_file(m.game.password_text_path, std::string(text) + "\n"));
         }
         return;
     }
@@ -306,9 +309,7 @@ void launcher_model_password_commit(LauncherModel& m, std::string_view text) {
         content->resize(std::max({content->size(), normal_size, offset + record.size()}));
         std::copy(record.begin(), record.end(), content->begin() + ptrdiff_t(offset));
     }
-    const bool saved = content && replace_file(save, content->data(), content->size());
-    m.status_line = saved ? "" : "The password could not be saved.";
-    launcher_model_password_reload(m);
+    finish(content && replace_file(save, content->data(), content->size()));
 }
 
 // ---- The player's own patch, applied to a copy ----
