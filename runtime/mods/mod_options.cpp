@@ -9,6 +9,7 @@
 #include <string>
 
 #include "mods/manifest_values.h"
+#include "mods/plan_install.h"
 #include "mods/plugin_calls.h"
 #include "mods/selection_changes.h"
 #include "netplay/netplay.h"
@@ -155,7 +156,7 @@ int change_selection(const std::function<bool(std::string* error)>& change) {
     if (mods.change_refused) {
         return 0;
     }
-    const bool saved = mods.package_manager.save_state(&mods.last_error);
+    const bool saved = save_own_selection(&mods.last_error, change);
     resolve_preview();  // until the program ends, the change applies even if it isn't saved
     if (!saved) {
         return 0;
@@ -302,7 +303,7 @@ int psx_mod_save_selection() {
     if (!mods.initialized) {
         return 0;
     }
-    if (!mods.package_manager.save_state(&error)) {
+    if (!save_own_selection(&error)) {
         std::fprintf(stderr, "tessarune: mods: could not save state.toml: %s\n", error.c_str());
         return 0;
     }

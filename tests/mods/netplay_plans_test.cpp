@@ -3,6 +3,7 @@
 // lobby's offer and the game's profile come from this test.
 #include <cstring>
 
+#include "mods/mod_options.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
 #include "mods/package_fixture.h"
@@ -51,8 +52,10 @@ class NetplayPlans : public RuntimeModsTest {
         folder.add("old", std::string(ANY_GAME) +
                               "[[patch]]\ntarget = \"main_exe\"\naddress = 65540\nexpected = "
                               "\"00\"\nreplace = \"01\"\n");
-        folder.add("look",
-                   ANY_GAME + feature("look") + plugin("look", "netplay = \"host_only\"\n"));
+        folder.add("look", ANY_GAME + feature("look") +
+                               plugin("look", "netplay = \"host_only\"\n") +
+                               "[[option]]\nfeature = \"look\"\nid = \"size\"\nlabel = \"Size\"\n"
+                               "type = \"integer\"\nmin = 1\nmax = 9\ndefault = 4\n");
         folder.add("needs", ANY_GAME + feature("needs") +
                                 plugin("needs", "netplay = \"local_view\"\n") +
                                 "[[requirement]]\nfeature = \"needs\"\npackage = \"game\"\n"
@@ -140,6 +143,33 @@ TEST_F(NetplayPlans, FollowTheHostOnlyIfTheContentMatches) {
     ASSERT_TRUE(mods.package_manager.set_feature_enabled("game", "a", false, &error));
     ASSERT_TRUE(mods.package_manager.set_feature_option("game", "a", "size", "9", &error));
     EXPECT_TRUE(mod_runtime_commit_for_netplay("", &error)) << error;
+}
+
+TEST_F(NetplayPlans, NeverReplaceTheSavedSelection) {
+    ASSERT_TRUE(mods.package_manager.save_state(&error)) << error;
+    offer.valid = 1;
+    offer.mod_count = 1;
+    std::strcpy(offer.mods[0].package_id, "game");
+    std::strcpy(offer.mods[0].version, "1.0.0");
+    std::strcpy(offer.mods[0].features, "b");
+    ModPackageManager host = mods.package_manager;
+    host.set_enabled("old", false, &error);
+    for (auto [package, feature] : {std::pair{"game", "a"}, {"view", "own"}, {"view", "shared"}}) {
+        host.set_feature_enabled(package, feature, false, &error);
+    }
+    host.set_feature_enabled("game", "b", true, &error);
+    std::strcpy(offer.plan_fingerprint, host.resolve("GAME", "", "", false).fingerprint.c_str());
+    ASSERT_TRUE(mod_runtime_commit_for_netplay("", &error)) << error;
+
+    // The game menu allows changes of host_only mods during a match.
+    EXPECT_TRUE(psx_mod_feature_set_option("look", "look", "size", "7")) << psx_mod_refusal();
+    EXPECT_TRUE(psx_mod_save_selection());
+    EXPECT_TRUE(mods.package_manager.feature_enabled("game", "b"));
+    mod_runtime_end_netplay();
+    expect_own_selection();
+    ASSERT_TRUE(mods.package_manager.load_state(&error)) << error;
+    expect_own_selection();
+    EXPECT_EQ(mods.package_manager.feature_option_value("look", "look", "size"), "7");
 }
 
 TEST_F(NetplayPlans, ReplaceThePlayersSettingsByTheHosts) {
