@@ -114,6 +114,8 @@ std::optional<int> start_netplay(LaunchState& launch) {
     write_plan_fingerprint(netplay);
     mark_cycle_scale(netplay);
 
+    // Until now, the pads depended on the player's own devices.
+    psx_netplay_release_pads();
     if (const int code = psx_netplay_start(&netplay)) {
         netplay_start_failure(code, &netplay);
         if (g_returns_to_lobby) {

@@ -5,6 +5,7 @@
 #include "cdrom/test_disc.h"
 #include "core/time/cycle_scale.h"
 #include "input/gamepad_ports.h"
+#include "input/pad_protocol.h"
 #include "support/c_results.h"
 
 namespace {
@@ -64,6 +65,13 @@ TEST_F(Netplay, AnInvalidInputPlayerUsesTheAvailableDevice) {
     refusal();
     EXPECT_EQ(launch_.netplay.input_player, 1);
     EXPECT_EQ(launch_.netplay.slots, 2);
+}
+
+// Opening the window has connected only the pads for which the player has devices.
+TEST_F(Netplay, BothPadsAreConnectedWhateverDevicesThePlayerHas) {
+    sio_set_pad_connected(1, 0);
+    refusal();
+    EXPECT_TRUE(sio_get_pad_connected(1));
 }
 
 }  // namespace
