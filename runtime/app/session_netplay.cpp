@@ -25,18 +25,19 @@
 
 namespace {
 
+// Checks the player's own disc, as the launcher does, even if mods have derived another one.
 bool verify_disc(const LaunchState& launch) {
-    if (launch.session_disc.empty()) {
+    if (launch.disc.empty()) {
         std::fputs(
             "tessarune: netplay refused — no verified disc TOC fingerprint (mount the supported "
             ".cue dump)\n",
             stderr);
         return false;
     }
-    const TessaruneV4::NetplayDiscExpect expect = netplay_expect_for_disc(launch.session_disc);
+    const TessaruneV4::NetplayDiscExpect expect = netplay_expect_for_disc(launch.disc);
     const TessaruneV4::DiscIdentity disc = TessaruneV4::identify_disc(
-        launch.session_disc, expected_serial_for_disc(launch.session_disc, launch.game.id), 0,
-        false, false, &expect);
+        launch.disc, expected_serial_for_disc(launch.disc, launch.game.id), 0, false, false,
+        &expect);
     psx_lobby_set_disc_fp(disc.toc_fingerprint.c_str());
     if (disc.toc_fingerprint.empty() || !disc.netplay_ok) {
         std::fprintf(stderr, "tessarune: netplay refused — disc mount not valid for online (%s)\n",

@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 
 #include "app/stages.h"
+#include "cdrom/disc_identity.h"
 #include "cdrom/test_disc.h"
 #include "core/time/cycle_scale.h"
+#include "frontend/matches/session_control.h"
 #include "input/gamepad_ports.h"
 #include "input/pad_protocol.h"
 #include "support/c_results.h"
@@ -17,7 +19,7 @@ class Netplay : public testing::Test {
     Netplay() {
         psx_netplay_config_defaults(&launch_.netplay);
         launch_.netplay.enabled = 1;
-        launch_.session_disc = TestDisc().write_cue(folder_, "derby");
+        launch_.disc = launch_.session_disc = TestDisc().write_cue(folder_, "derby");
     }
     ~Netplay() override {
         psx_guest_cycle_scale_set(1);
@@ -37,9 +39,9 @@ TEST_F(Netplay, ReportsTheFirstReasonForARefusal) {
     EXPECT_THAT(refusal(), HasSubstr("netplay start failed (-1)"));
     copy_text(launch_.netplay.bind, "");
     EXPECT_THAT(refusal(), HasSubstr("refused — empty bind (bind='' peer='' session=1)"));
-    launch_.session_disc = folder_ / "gone.cue";
+    launch_.disc = folder_ / "gone.cue";
     EXPECT_THAT(refusal(), HasSubstr("refused — disc mount not valid for online"));
-    launch_.session_disc.clear();
+    launch_.disc.clear();
     EXPECT_THAT(refusal(), HasSubstr("refused — no verified disc TOC fingerprint"));
     launch_.netplay.enabled = 0;
     EXPECT_EQ(start_netplay(launch_), std::nullopt);
@@ -72,6 +74,16 @@ TEST_F(Netplay, BothPadsAreConnectedWhateverDevicesThePlayerHas) {
     sio_set_pad_connected(1, 0);
     refusal();
     EXPECT_TRUE(sio_get_pad_connected(1));
+}
+
+TEST_F(Netplay, RulesForDiscsApplyToThePlayersOwn) {
+    g_disc_rules.defaults.required_toc_fingerprint =
+        TessaruneV4::identify_disc(launch_.disc).toc_fingerprint;
+    TestDisc derived;  // by a mod
+    derived.data.resize(derived.data.size() + 1, Bytes(SECTOR_BYTES));
+    launch_.session_disc = derived.write_cue(folder_, "derived");
+    EXPECT_THAT(refusal(), HasSubstr("netplay start failed (-1)"));
+    g_disc_rules = {};
 }
 
 }  // namespace
