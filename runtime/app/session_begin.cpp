@@ -232,12 +232,14 @@ std::optional<int> begin_session(LaunchState& launch) {
     }
     report_mod_problems();
     apply_mod_choices(launch);
-    if (launch.netplay.enabled) {
+    const bool netplay = launch.netplay.enabled;
+    if (netplay) {
         // The game must start with the same options for all players. Nor are the match's options
         // saved, so that each player keeps their own.
         game_options_configure({}, {});
     }
-    text_xlate_set_language(g_settings.localization.language.c_str());
+    // Translations change the guest's memory and timing, and players may use different languages.
+    text_xlate_set_language(netplay ? "off" : g_settings.localization.language.c_str());
     return std::nullopt;
 }
 

@@ -8,6 +8,7 @@
 #include "core/code/function_trace.h"
 #include "core/time/cycle_scale.h"
 #include "frontend/matches/session_control.h"
+#include "frontend/texts/text_xlate.h"
 #include "input/gamepad_ports.h"
 #include "input/pad_protocol.h"
 #include "support/c_results.h"
@@ -97,6 +98,20 @@ TEST_F(Netplay, IgnoresAndKeepsThePlayersSavedGameOptions) {
     game_options_save_now();
     fntrace_restore_game_started(0);
     EXPECT_EQ(content(values), "music=7\n");
+}
+
+TEST_F(Netplay, TurnsTranslationsOff) {
+    std::filesystem::create_directory(folder_ / "translations");
+    folder_.write("translations/game.toml", "[[entry]]\nsrc_hex = \"4142\"\nen = \"Go\"\n");
+    text_xlate_init((folder_ / "").c_str(), "en");
+    for (const bool match : {false, true}) {
+        launch_.netplay.enabled = match;
+        EXPECT_EQ(begin_session(launch_), std::nullopt);
+        char stats[1024];
+        text_xlate_debug_json("stats", stats, sizeof stats);
+        EXPECT_THAT(stats, HasSubstr(match ? "\"apply\":false" : "\"apply\":true"));
+    }
+    text_xlate_init("", "en");
 }
 
 }  // namespace
