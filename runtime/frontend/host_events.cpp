@@ -115,7 +115,8 @@ constexpr struct {
 
 bool matches(const SDL_KeyboardEvent& key, int hotkey) {
     if (hotkey == CONTROL_C) {
-        return key.key == 'c' && key.mod & SDL_KMOD_CTRL;
+        return key.key == 'c' && key.mod & SDL_KMOD_CTRL &&
+               !host_keymap_is_played(key.scancode, key.mod);
     }
     return host_keymap_match_event(hotkey, key.key, key.scancode, key.mod);
 }
