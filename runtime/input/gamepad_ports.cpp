@@ -54,6 +54,17 @@ PortGamepads gamepads_for_ports() {
     return gamepads;
 }
 
+bool is_wheel(SDL_Gamepad* gamepad, const char* name) {
+    static constexpr const char* WORDS[] = {"wheel", "g29",           "g920",    "g923", "g27",
+                                            "g25",   "driving force", "t150",    "t300", "t500",
+                                            "t248",  "tx racing",     "fanatec", "moza"};
+    const std::string lower = ascii_lower(name ? name : "");
+    const auto contains = [&lower](const char* word) { return lower.find(word) != lower.npos; };
+    // Thrustmaster also makes gamepads. Unlike its wheels, they have a right stick.
+    return std::any_of(std::begin(WORDS), std::end(WORDS), contains) ||
+           (contains("thrustmaster") && !SDL_GamepadHasAxis(gamepad, SDL_GAMEPAD_AXIS_RIGHTX));
+}
+
 void open_gamepad(PlayerInput& player, int number, const PluggedGamepad& gamepad) {
     player.gamepad = SDL_OpenGamepad(gamepad.id);
     if (!player.gamepad) {
@@ -62,7 +73,7 @@ void open_gamepad(PlayerInput& player, int number, const PluggedGamepad& gamepad
     player.open = gamepad;
     player.last = player.guid == gamepad.guid ? gamepad : player.last;
     const char* name = SDL_GetGamepadName(player.gamepad);
-    player.wheel = psx_controller_name_is_wheel(name);
+    player.wheel = is_wheel(player.gamepad, name);
     std::printf("tessarune runtime: opened controller for slot %d (instance %u): %s\n", number,
                 gamepad.id, name ? name : "(unnamed)");
     if (player.wheel) {
@@ -129,15 +140,6 @@ void close_player(PlayerInput& player) {
     }
     player.gamepad = nullptr;
     player.wheel = false;
-}
-
-bool psx_controller_name_is_wheel(const char* name) {
-    static constexpr const char* WORDS[] = {
-        "wheel", "g29",  "g920", "g923",      "g27",          "g25",     "driving force", "t150",
-        "t300",  "t500", "t248", "tx racing", "thrustmaster", "fanatec", "moza"};
-    const std::string lower = ascii_lower(name ? name : "");
-    return std::any_of(std::begin(WORDS), std::end(WORDS),
-                       [&lower](const char* word) { return lower.find(word) != lower.npos; });
 }
 
 InputDevice input_device(const std::string& setting) {

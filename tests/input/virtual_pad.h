@@ -7,13 +7,14 @@
 
 class VirtualPad {
   public:
-    explicit VirtualPad(const char* name, uint16_t product = 1) {
+    explicit VirtualPad(const char* name, uint16_t product = 1,
+                        uint16_t axes = SDL_GAMEPAD_AXIS_COUNT) {
         SDL_VirtualJoystickDesc description = {};
         description.version = sizeof description;
         description.type = SDL_JOYSTICK_TYPE_GAMEPAD;
         description.vendor_id = 0x1234;
         description.product_id = product;
-        description.naxes = SDL_GAMEPAD_AXIS_COUNT;
+        description.naxes = axes;
         description.nbuttons = 16;
         description.name = name;
         description.userdata = this;
