@@ -126,6 +126,20 @@ TEST_F(BindingsTest, SavingKeysKeepsTheRestOfTheFile) {
     EXPECT_EQ(psx_keybinds_get_button(1, CIRCLE), SDL_SCANCODE_S);
 }
 
+TEST_F(BindingsTest, DefaultKeysReplacingClearedOnesAreSaved) {
+    load("");
+    for (int action = 0; action < KEYBIND_ACTIONS; ++action) {
+        psx_keybinds_assign(1, action, 0, 0);
+    }
+    psx_keybinds_save();
+    psx_keybinds_init((folder / "").c_str());
+    psx_keybinds_assign(1, CROSS, 0, SDL_SCANCODE_C);
+    psx_keybinds_save();
+    psx_keybinds_init((folder / "").c_str());
+    EXPECT_EQ(pressed(SDL_SCANCODE_C), BUTTON_CROSS);
+    EXPECT_EQ(pressed(SDL_SCANCODE_RETURN), BUTTON_START);
+}
+
 TEST_F(BindingsTest, EveryKeyHasANameForTheFile) {
     for (int code = SDL_SCANCODE_A; code < HOST_KEYS; ++code) {
         const std::string name = key_name(code);
