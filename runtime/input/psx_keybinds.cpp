@@ -415,15 +415,18 @@ void psx_keybinds_set_button_alt(int player, int action, int code) {
 void psx_keybinds_assign(int player, int action, int slot, int code) {
     if (is_player(player) && is_action(action)) {
         Bindings& bindings = s.bindings[size_t(player - 1)];
-        Codes& codes = bindings[slot == 1];
-        int& other = bindings[slot != 1][size_t(action)];
-        if (other == code) {
-            other = 0;
+        Codes &codes = bindings[slot == 1], &others = bindings[slot != 1];
+        const size_t stick = size_t(LEFT_STICK + action);
+        const auto bind = [&](size_t target) {
+            codes[target] = code;
+            others[target] = others[target] == code ? 0 : others[target];
+        };
+        // If both have no key in this slot, they share it only if they also share the other one.
+        if (action < DPAD_ACTIONS && codes[size_t(action)] == codes[stick] &&
+            (codes[stick] != 0 || others[size_t(action)] == others[stick])) {
+            bind(stick);
         }
-        if (action < DPAD_ACTIONS && codes[size_t(action)] == codes[size_t(LEFT_STICK + action)]) {
-            codes[size_t(LEFT_STICK + action)] = code;
-        }
-        codes[size_t(action)] = code;
+        bind(size_t(action));
     }
 }
 

@@ -118,6 +118,8 @@ TEST_F(BindingsTest, SavingKeysKeepsTheRestOfTheFile) {
     psx_keybinds_assign(2, STICK_LEFT, 0, SDL_SCANCODE_G);
     psx_keybinds_assign(2, LEFT, 0, SDL_SCANCODE_H);
     EXPECT_EQ(psx_keybinds_get_button(2, STICK_LEFT), SDL_SCANCODE_G);
+    psx_keybinds_assign(2, LEFT, 1, SDL_SCANCODE_I);
+    EXPECT_EQ(psx_keybinds_get_button_alt(2, STICK_LEFT), 0);
     psx_keybinds_set_button(1, CROSS, SDL_SCANCODE_S);  // takes the key away from circle
     EXPECT_EQ(psx_keybinds_get_button(1, CIRCLE), 0);
 
