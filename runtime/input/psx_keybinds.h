@@ -51,7 +51,8 @@ int psx_keybinds_are_own(int player);
 
 enum { KEY_IS_FREE = 0, KEY_BY_DEFAULT, KEY_BY_CHOICE };
 // Returns KEY_IS_FREE if no button or stick of the first two players is bound to the key,
-// KEY_BY_DEFAULT if the binding is only the default one, or else KEY_BY_CHOICE.
+// KEY_BY_DEFAULT if the binding is only the default one, or else KEY_BY_CHOICE. Players without a
+// device don't count.
 int psx_keybinds_key_owner(int code);
 
 // ---- For one session ----

@@ -337,6 +337,17 @@ TEST_F(GamepadTest, KeysPlayedTogetherAreNoHotkey) {
     }
 }
 
+TEST_F(GamepadTest, KeysOfAnAbsentPlayerAreFree) {
+    folder.write("keybinds.ini", "[player2]\ncross = Tab\n");
+    load_input_config((folder / "program").c_str());
+    host_keymap_load(nullptr);
+    for (const int device : {INPUT_KEYBOARD, INPUT_NONE}) {
+        g_players[1].kind = device;
+        EXPECT_EQ(host_keymap_match_event(HOTKEY_TURBO, '\t', SDL_SCANCODE_TAB, 0),
+                  device == INPUT_NONE);
+    }
+}
+
 TEST_F(GamepadTest, TwoPlayersOnOneKeyboardHaveTheirOwnKeys) {
     folder.write("keybinds.ini", "[player2]\ncross = C\nls_left = H\n");
     load_input_config((folder / "program").c_str());
