@@ -1,5 +1,6 @@
 #include "launcher/launcher.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -138,6 +139,11 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
     m.settings_persisted = launcher_settings_supported(m.game);
     launcher_binds_load(m.controls, m.game.config_path, m.game.keybinds_path);
     s_shown = m.settings;
+    if (settings && m.game.analog_pads_allowed) {
+        // The game would use the original modes, for example an analog pad for a keyboard player.
+        // So a corrected mode counts as a change.
+        std::ranges::copy(settings->pad_mode, s_shown.pad_mode);
+    }
     launcher_boot_timing_mark("bui:model+binds_ready");
 
     launcher_backend_run(window, m, *launcher_theme_by_name(m.game.system_id));
