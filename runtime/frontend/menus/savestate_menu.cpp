@@ -21,6 +21,7 @@
 #include "frontend/pause_loops.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/post_load_probe.h"
+#include "frontend/texts/text_xlate.h"
 #include "gpu/renderer.h"
 #include "gpu/scanout.h"
 #include "input/console_pads.h"
@@ -250,6 +251,7 @@ void psx_frontend_on_savestate_loaded() {
     psx_projection_reset_session();
     psx_local_mouse_reset();
     mod_runtime_on_savestate_loaded();
+    text_xlate_on_savestate_loaded();
     gpu_depth24_on_savestate_loaded();
     debug_server_note_savestate_loaded();
     frontend_was_interrupted();

@@ -11,6 +11,10 @@
 void text_xlate_init(const char* folder, const char* language);
 void text_xlate_set_language(const char* language);
 
+// Call this after loading a state, which may contain the game's own texts. Replaces them in RAM
+// now, and in VRAM when the guest next calls a function.
+void text_xlate_on_savestate_loaded();
+
 // Answers the debug command `xlate` with a JSON value, and returns its length. `what` is one of:
 //   "stats"   counts the texts of each kind, and those that were replaced
 //   "reload"  reads the translation files again
