@@ -377,6 +377,14 @@ int64_t memcard_written_at(int slot) {
                : 0;
 }
 
+std::string memcard_paths() {
+    std::string paths;
+    for (const Card& card : s_slots) {
+        paths += (card.present ? card.path : "") + "\n";
+    }
+    return paths;
+}
+
 int memcard_read_sector(int slot, uint32_t sector, uint8_t* data) {
     if (!memcard_is_present(slot) || sector >= CARD_SECTORS) {
         return -1;

@@ -11,6 +11,7 @@
 
 #include "gpu/gpu_ports.h"
 #include "gpu/scanout.h"
+#include "input/card_files.h"
 #include "mods/manifest_values.h"
 #include "state/save_slots.h"
 #include "state/state_sections.h"
@@ -168,7 +169,7 @@ void SlotFiles::remove(int slot) const {
 }
 
 void SlotFiles::remove_companions(int slot) const {
-    for (const char* extension : {"thumb", "hdres"}) {
+    for (const char* extension : {"thumb", "hdres", "cards"}) {
         std::error_code ignored;
         fs::remove(path(slot, extension), ignored);
     }
@@ -208,6 +209,18 @@ bool read_thumbnail(const fs::path& path, uint32_t* pixels) {
     }
     std::copy_n(&file[THUMB_HEADER.size()], THUMB_PIXELS, pixels);
     return true;
+}
+
+// ---- Memory cards ----
+
+void save_card_paths(const fs::path& path) {
+    replace_file(path, memcard_paths());
+}
+
+bool has_same_cards(const fs::path& path) {
+    constexpr uint64_t MAX_BYTES = 1 << 16;
+    const std::vector<uint8_t> saved = file_content(path, MAX_BYTES);
+    return std::string(saved.begin(), saved.end()) == memcard_paths();
 }
 
 // ---- Replacement textures ----

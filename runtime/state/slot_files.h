@@ -1,7 +1,7 @@
-// The files of the twelve save slots: a state (.pst), a thumbnail (.thumb), and the positions of
-// textures in VRAM, which texture packs need to replace them again (.hdres). Their paths depend on
-// the BIOS, the game, the disc and the set of mods, so that a slot never offers a state that
-// doesn't fit. Emulation thread only.
+// The files of the twelve save slots: a state (.pst), a thumbnail (.thumb), the paths of the memory
+// cards (.cards), and the positions of textures in VRAM, which texture packs need to replace them
+// again (.hdres). The names of these files depend on the BIOS, the game, the disc and the set of
+// mods, so that a slot never offers a state that doesn't fit. Emulation thread only.
 #pragma once
 
 #include <ctime>
@@ -34,7 +34,7 @@ class SlotFiles {
 
     bool exists(int slot, time_t* modified = nullptr) const;
     void remove(int slot) const;
-    void remove_companions(int slot) const;  // deletes the thumbnail and the .hdres file
+    void remove_companions(int slot) const;  // deletes all files except the state
 
   private:
     bool configured_ = false;
@@ -49,6 +49,11 @@ class SlotFiles {
 void draw_thumbnail(uint32_t* pixels, uint32_t color_when_blanked);
 void save_thumbnail(const std::filesystem::path& path);
 bool read_thumbnail(const std::filesystem::path& path, uint32_t* pixels);
+
+// Saves the .cards file, which says which memory cards are inserted.
+void save_card_paths(const std::filesystem::path& path);
+// Returns true if the same cards are inserted now. Returns false if there is no such file.
+bool has_same_cards(const std::filesystem::path& path);
 
 // Save and load the .hdres file. `slot` is only used in messages.
 void save_texture_residency(const std::filesystem::path& path);
