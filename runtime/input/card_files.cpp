@@ -370,10 +370,10 @@ int memcard_is_present(int slot) {
     return card && card->present;
 }
 
-int64_t memcard_written_at(int slot) {
+int64_t memcard_changed_at(int slot) {
     struct stat file;
     return memcard_is_present(slot) && stat(card_at(slot)->path.c_str(), &file) == 0
-               ? int64_t(file.st_mtime)
+               ? int64_t(std::max(file.st_mtime, file.st_ctime))
                : 0;
 }
 
