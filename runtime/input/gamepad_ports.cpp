@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdio>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "input/console_pads.h"
@@ -54,15 +55,15 @@ PortGamepads gamepads_for_ports() {
     return gamepads;
 }
 
-bool is_wheel(SDL_Gamepad* gamepad, const char* name) {
-    static constexpr const char* WORDS[] = {"wheel", "g29",           "g920",    "g923", "g27",
-                                            "g25",   "driving force", "t150",    "t300", "t500",
-                                            "t248",  "tx racing",     "fanatec", "moza"};
-    const std::string lower = ascii_lower(name ? name : "");
-    const auto contains = [&lower](const char* word) { return lower.find(word) != lower.npos; };
-    // Thrustmaster also makes gamepads. Unlike its wheels, they have a right stick.
-    return std::any_of(std::begin(WORDS), std::end(WORDS), contains) ||
-           (contains("thrustmaster") && !SDL_GamepadHasAxis(gamepad, SDL_GAMEPAD_AXIS_RIGHTX));
+bool is_wheel(SDL_Gamepad* gamepad, const std::string& name) {
+    // Thrustmaster also makes gamepads. Unlike its wheels, they have a right stick, and only the
+    // rest of the name can tell that such a device is a wheel.
+    constexpr std::string_view MAKER = "thrustmaster";
+    const size_t maker = ascii_lower(name).find(MAKER);
+    const bool may_be_pad =
+        maker != name.npos && SDL_GamepadHasAxis(gamepad, SDL_GAMEPAD_AXIS_RIGHTX);
+    return psx_controller_name_is_wheel(may_be_pad ? name.substr(maker + MAKER.size()).c_str()
+                                                   : name.c_str());
 }
 
 void open_gamepad(PlayerInput& player, int number, const PluggedGamepad& gamepad) {
@@ -73,7 +74,7 @@ void open_gamepad(PlayerInput& player, int number, const PluggedGamepad& gamepad
     player.open = gamepad;
     player.last = player.guid == gamepad.guid ? gamepad : player.last;
     const char* name = SDL_GetGamepadName(player.gamepad);
-    player.wheel = is_wheel(player.gamepad, name);
+    player.wheel = is_wheel(player.gamepad, name ? name : "");
     std::printf("tessarune runtime: opened controller for slot %d (instance %u): %s\n", number,
                 gamepad.id, name ? name : "(unnamed)");
     if (player.wheel) {
@@ -140,6 +141,15 @@ void close_player(PlayerInput& player) {
     }
     player.gamepad = nullptr;
     player.wheel = false;
+}
+
+bool psx_controller_name_is_wheel(const char* name) {
+    static constexpr const char* WORDS[] = {
+        "wheel", "g29",  "g920", "g923",      "g27",          "g25",     "driving force", "t150",
+        "t300",  "t500", "t248", "tx racing", "thrustmaster", "fanatec", "moza"};
+    const std::string lower = ascii_lower(name ? name : "");
+    return std::any_of(std::begin(WORDS), std::end(WORDS),
+                       [&lower](const char* word) { return lower.find(word) != lower.npos; });
 }
 
 InputDevice input_device(const std::string& setting) {
