@@ -204,6 +204,7 @@ class _FunctionEmitter:
         # If the next instruction must not see this one's result yet: its register, and the C variable
         # that keeps the value until then.
         self.delayed_result = None
+        self.arriving_result = None  # the same for the previous instruction's result
         self.loop_registers = frozenset()
 
     def _choose_locals(self):
@@ -566,9 +567,9 @@ class _FunctionEmitter:
             arriving, late = late, None
             if following and depends_on_load_delay(instruction, following):
                 late = (instruction.rt, f"late_{address:08X}")
-            self.delayed_result = late
+            self.delayed_result, self.arriving_result = late, arriving
             self._emit_instruction(address, instruction, following)
-            self.delayed_result = None
+            self.delayed_result = self.arriving_result = None
             if arriving and not instruction.writes >> arriving[0] & 1:
                 self._write_register(*arriving)
         return late
@@ -699,7 +700,10 @@ class _FunctionEmitter:
             self._write_gte("data", instruction.rt, word)
             return
         if name in ("lwl", "lwr"):
-            loaded = self.dialect.unaligned_load(name, where, self._read_register(instruction.rt), instruction)
+            old = self._read_register(instruction.rt)
+            if self.arriving_result and self.arriving_result[0] == instruction.rt:
+                old = self.arriving_result[1]
+            loaded = self.dialect.unaligned_load(name, where, old, instruction)
         elif name == "lw" and self.dialect.times_loads(self.function):
             loaded = (f"psx_cyc_load_word(cpu, {where}, {instruction.rt}, "
                       f"0x{instruction.reads & 0xFFFFFFFF:08X}u)")
