@@ -12,7 +12,7 @@
 #define COMMAND(word) __asm__ volatile("nop\n nop\n .word " #word)
 
 // Data registers. SXY0 to SXY2 are the last three screen positions, and SZ3 is the last depth.
-enum { VXY0 = 0, VZ0 = 1, SXY0 = 12, SXY1, SXY2, SZ3 = 19, MAC0 = 24, LZCS = 30, LZCR = 31 };
+enum { VXY0, VZ0, IR1 = 9, SXY0 = 12, SXY1, SXY2, SZ3 = 19, MAC0 = 24, MAC1, LZCS = 30, LZCR };
 
 // Control registers. ROTATION and TRANSLATION are the first of several.
 enum { ROTATION = 0, TRANSLATION = 5, OFX = 24, OFY, H, DQA, DQB };
@@ -23,6 +23,34 @@ static void enable_gte(void) {
     uint32_t sr;
     __asm__ volatile("mfc0 %0, $12\n nop" : "=r"(sr));
     __asm__ volatile("mtc0 %0, $12\n nop\n nop" : : "r"(sr | GTE_ENABLED));
+}
+
+static volatile int interrupts;
+
+// The CPU executes a GTE command even if it is interrupted there, so handlers skip the command.
+static void skip_command(void) {
+    uint32_t* const pc = &RUNNING_THREAD[THREAD_PC];
+    if (*(uint32_t*)*pc >> 25 == 0x4A000000 >> 25) {
+        *pc += 4;
+    }
+    interrupts++;
+}
+
+static bool compute_while_interrupted(void) {
+    const uint32_t event = open_event(CLASS_TIMER(2), SPEC_COUNTED, EVENT_CALLS, skip_command);
+    enable_event(event);
+    TIMER_TARGET(2) = 4999;
+    TIMER_MODE(2) = TIMER_PERIODIC;
+    I_MASK |= IRQ_TIMER2;
+    for (uint32_t i = 0; interrupts < 300; i = (i + 1) % 1000) {
+        WRITE_DATA(IR1, i);
+        __asm__ volatile("bltz $0, 1f\n nop\n 1: .word 0x4A000428");  // squares
+        EXPECT_EQUAL(READ_DATA(MAC1), i * i);
+    }
+    I_MASK &= ~IRQ_TIMER2;
+    TIMER_MODE(2) = 0;
+    close_event(event);
+    return true;
 }
 
 bool test_gte(void) {
@@ -60,5 +88,5 @@ bool test_gte(void) {
 
     WRITE_DATA(LZCS, 0xFFFF0000);
     EXPECT_EQUAL(READ_DATA(LZCR), 16);  // leading ones
-    return true;
+    return compute_while_interrupted();
 }
