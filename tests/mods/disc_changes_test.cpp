@@ -7,6 +7,7 @@
 #include "frontend/menus/osd.h"
 #include "mods/disc_files.h"
 #include "mods/disc_hooks.h"
+#include "mods/mod_session.h"
 #include "mods/runtime_fixture.h"
 #include "support/bytes.h"
 #include "support/temporary_folder.h"
@@ -157,6 +158,42 @@ TEST_F(DiscChanges, ReplaceTheDiscWheneverItIsInserted) {
         EXPECT_EQ(iso_sector_count(cdrom::disc), inserted == 1 ? SECTORS + 1 : SECTORS);
     }
     EXPECT_EQ(cdrom_disc_roster_path(1), mods.base_disc_path);
+    cdrom_disc_roster_set(nullptr, 0, 0);
+}
+
+TEST_F(DiscChanges, LeaveOtherDiscsOfTheSetAlone) {
+    uint32_t lba = 0;
+    change([&] { EXPECT_TRUE(psx_mod_replace_disc_file("DATA/A.BIN", "new", 3, &lba)); });
+    mods.committed_plan.overlays.push_back({.target = ModPatchTarget::DISC_USER,
+                                            .offset = (FILE_LBA + 1) * SECTOR,
+                                            .data = SharedBytes(std::vector<uint8_t>{'o'})});
+    write("what", "WHAT", 0);
+    const std::string longer(2 * SECTORS * SECTOR, '2');
+    std::string shared = longer;  // has what the patch expects
+    shared.replace(FILE_LBA * SECTOR, OLD.size(), OLD);
+    std::string patched = shared;
+    patched.replace(FILE_LBA * SECTOR, 4, "WHAT");
+    const std::filesystem::path second = folder.write("second.iso", longer),
+                                third = folder.write("third.iso", shared);
+    const char* discs[] = {mods.base_disc_path.c_str(), second.c_str(), third.c_str()};
+    cdrom_disc_roster_set(discs, 3, 1);
+    mod_runtime_set_mounted_disc_resolver(
+        [] { return cdrom_disc_roster_path(cdrom_disc_selected()); }, cdrom_disc_selected);
+
+    for (const int inserted : {2, 3}) {
+        ASSERT_TRUE(cdrom_disc_select(inserted));
+        std::string read(longer.size(), ' ');
+        for (uint32_t i = 0; i < 2 * SECTORS; ++i) {
+            iso_read_sector(cdrom::disc, i, reinterpret_cast<uint8_t*>(&read[i * SECTOR]), SECTOR);
+        }
+        EXPECT_TRUE(read == (inserted == 2 ? longer : patched)) << inserted;
+        EXPECT_EQ(iso_track_start_lba(cdrom::disc, 2), 2 * SECTORS);  // the appended sectors
+    }
+    ASSERT_TRUE(cdrom_disc_select(1));
+    EXPECT_EQ(sector(FILE_LBA, 4), "WHAT");
+    EXPECT_EQ(sector(FILE_LBA + 1, 1), "o");
+    EXPECT_EQ(file("DATA/A.BIN"), "new");
+    mod_runtime_set_mounted_disc_resolver(nullptr, nullptr);
     cdrom_disc_roster_set(nullptr, 0, 0);
 }
 
