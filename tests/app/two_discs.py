@@ -9,6 +9,7 @@ usage: two_discs.py PROGRAM, the program that tools/inspect starts"""
 import os
 import pathlib
 import re
+import shutil
 import subprocess
 import sys
 import tempfile
@@ -71,5 +72,8 @@ with tempfile.TemporaryDirectory() as name:
         assert "launcher closed" in log, log
         assert re.search("^code=[1-9]", (game.folder / "SCES-99001.options").read_text(), re.MULTILINE)
         assert (game.folder / "disc.cfg").read_text().splitlines() == [str(disc) for disc in SET]
-    with WithMenu(sys.argv[1], config, SET[1]) as game:
+    copy = pathlib.Path(name, "copies", SET[1].name)
+    shutil.copytree(discs, copy.parent)
+    with WithMenu(sys.argv[1], config, copy) as game:
         assert game.ask("menu_host")["disc_mounted"] == 2
+        assert game.ask("disc_select", n=0)["discs"] == [str(SET[0]), str(copy)]  # the player's copy stays in the set
