@@ -51,8 +51,8 @@ int psx_mod_snapshot_read(const uint8_t* block, uint32_t size);
 
 // Calls the observers that are registered above.
 void psx_mod_snapshot_notify_loaded(const uint8_t* state, uint32_t size);
-// Applies the plan's changes to the executable again after a load. Then calls what plugins have
-// registered with psx_mod_register_savestate_plugin().
+// Call after a load. If the state was saved without the plan's changes to the executable, applies
+// them. Then calls what plugins have registered with psx_mod_register_savestate_plugin().
 void mod_runtime_on_savestate_loaded(void);
 
 // Save and restore the plan's changes to the executable, with the original bytes, so that the state

@@ -440,7 +440,7 @@ void activate_plan(ModResolution plan, const fs::path& image) {
     mods.plan_committed = true;
     mods.effective_disc_path = image;
     mods.disc_overlay_disabled = false;
-    mods.main_writes_applied = mods.main_writes_rejected = false;
+    mods.main_writes_rejected = false;
     mods.changed_code.clear();
     g_psx_mod_dispatch_hooks = mods.committed_plan.ok;  // until the executable is patched
     HostLaunchTimingScope timing(HostLaunchStage::BUILD_DISC_INDEX);

@@ -2,6 +2,7 @@
 // resident files.
 #include <cstring>
 
+#include "core/code/function_trace.h"
 #include "mods/mod_snapshot.h"
 #include "mods/netplay_profile.h"
 #include "mods/resident_data.h"
@@ -142,6 +143,40 @@ TEST_F(ChangedCode, IsUndoneInStatesThatAreLoadedWithoutTheMods) {
     mod_code_snapshot_read(saved.data(), uint32_t(saved.size()));
     mod_runtime_on_savestate_loaded();
     EXPECT_EQ(code(), original);
+}
+
+TEST_F(ChangedCode, StaysAsTheGameHasLeftItWhenAStateIsLoaded) {
+    constexpr uint32_t CODE = 0x80011000, VARIABLE = CODE + 16, CHANGED = 0x01010101;
+    for (const uint32_t address : {CODE, VARIABLE}) {
+        mods.committed_plan.writes.push_back({.target = ModPatchTarget::MAIN_EXE,
+                                              .address = address,
+                                              .expected = std::vector<uint8_t>(4, 0),
+                                              .replacement = std::vector<uint8_t>(4, 1)});
+    }
+    mods.apply_pc = psx_physical(CODE);
+    mod_runtime_on_dispatch(CODE);
+    const std::vector<uint8_t> changes = mods.changed_code;
+    fntrace_restore_game_started(1);
+    const struct {
+        const char* name;
+        std::vector<uint8_t> changes;  // as saved in the state
+        bool before_start;             // the state is loaded before the game's executable
+    } cases[] = {{"same session", changes, false},
+                 {"next session", changes, true},
+                 {"saved without the mods", {}, true}};
+    for (const auto& loaded : cases) {
+        SCOPED_TRACE(loaded.name);
+        if (loaded.before_start) {
+            mods.changed_code.clear();
+        }
+        psx_mod_write_word(CODE, loaded.changes.empty() ? 0 : CHANGED);
+        psx_mod_write_word(VARIABLE, 5);
+        mod_code_snapshot_read(loaded.changes.data(), uint32_t(loaded.changes.size()));
+        mod_runtime_on_savestate_loaded();
+        EXPECT_EQ(psx_mod_read_word(CODE), CHANGED);
+        EXPECT_EQ(psx_mod_read_word(VARIABLE), 5u);
+    }
+    fntrace_restore_game_started(0);
 }
 
 // ---- Packs ----
