@@ -10,10 +10,12 @@ struct BuiltinPluginTraits {
     // Only displays the player's own image files. Features with such files can't be host_only, but
     // they don't affect save states.
     bool visual_only = false;
-    bool enlarges_memory = false;  // gives the console 8 MB of RAM
+    // Save states can't be loaded after the plugin has been switched on or off: it gives the
+    // console 8 MB of RAM, or belongs to a mod and may save memory and data of its own.
+    bool changes_state_layout = false;
 };
 
-// Returns no traits for plugins of mods and for unknown ones.
+// For plugins of mods, only `changes_state_layout` is set.
 BuiltinPluginTraits builtin_plugin_traits(std::string_view id);
 
 }  // namespace TessaruneV4
