@@ -156,6 +156,7 @@ int change_selection(const std::function<bool(std::string* error)>& change) {
     if (mods.change_refused) {
         return 0;
     }
+    offer_texture_folders();  // the change may have installed or selected a texture mod
     const bool saved = save_own_selection(&mods.last_error, change);
     resolve_preview();  // until the program ends, the change applies even if it isn't saved
     if (!saved) {
