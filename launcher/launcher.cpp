@@ -166,6 +166,7 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
 
     launcher_model_commit(m, settings);
     launcher_settings_save(m.settings, s_shown, m.game);
+    model_persist_located_discs(m);
     if (m.outcome != LAUNCHER_OUTCOME_PLAY && m.outcome != LAUNCHER_OUTCOME_RELAUNCH) {
         return LAUNCHER_CLOSED;
     }

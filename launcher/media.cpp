@@ -346,12 +346,27 @@ bool model_write_sidecar(const LauncherModel& m, const char* name, std::string_v
     return kept;
 }
 
-bool model_persist_setup_sidecars(LauncherModel& m) {
-    const std::string bios = m.game.bios_selectable ? m.settings.bios_path : "";
+// Returns the paths of all discs, or nothing if the game has only one.
+static std::vector<std::string> paths_of_set(const LauncherModel& m) {
     std::vector<std::string> discs;
     for (int disc = 0; m.game.disc_count >= 2 && disc < m.game.disc_count; ++disc) {
         discs.push_back(launcher_model_disc_path(m, disc));
     }
+    return discs;
+}
+
+void model_persist_located_discs(const LauncherModel& m) {
+    const std::vector<std::string> discs = paths_of_set(m);
+    const bool any_located =
+        std::ranges::any_of(m.disc_paths, [](const std::string& path) { return !path.empty(); });
+    if (!discs.empty() && any_located && !m.game.host_persists_setup) {
+        model_write_sidecar(m, "disc.cfg", fmt::format("{}", fmt::join(discs, "\n")));
+    }
+}
+
+bool model_persist_setup_sidecars(LauncherModel& m) {
+    const std::string bios = m.game.bios_selectable ? m.settings.bios_path : "";
+    const std::vector<std::string> discs = paths_of_set(m);
     std::string disc_lines = m.rom_path;
     if (launcher_model_discs_ready_count(m) > 0 && !discs.empty()) {
         disc_lines = fmt::format("{}", fmt::join(discs, "\n"));

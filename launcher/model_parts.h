@@ -56,6 +56,8 @@ std::string model_load_cached_rom_path(const LauncherModel& m, std::string_view 
 // Saves the chosen disc and BIOS for the next run, and reports them to the calling program. Returns
 // false if it refuses them.
 bool model_persist_setup_sidecars(LauncherModel& m);
+// Saves the paths of all discs of the set if the player has located any of them.
+void model_persist_located_discs(const LauncherModel& m);
 // Writes a side file (sidecar), which remembers one of the player's choices for the next run.
 bool model_write_sidecar(const LauncherModel& m, const char* name, std::string_view value);
 

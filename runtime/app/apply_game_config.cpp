@@ -8,7 +8,6 @@
 #include "app/launcher_settings.h"
 #include "app/stages.h"
 #include "cdrom/disc_content.h"
-#include "cdrom/disc_identity.h"
 #include "core/code/code_coherence.h"
 #include "core/code/precise_slices.h"
 #include "core/cpu/guest_threads.h"
@@ -23,7 +22,6 @@
 #include "input/pad_protocol.h"
 #include "mods/mod_session.h"
 #include "mods/netplay_profile.h"
-#include "settings/folders.h"
 #include "support/environment.h"
 
 namespace {
@@ -208,30 +206,10 @@ void apply_overlay_region(const GameConfig& config) {
         g_overlay_region_floor, g_text_image_lo);
 }
 
-// If images of a disc set aren't where the configuration says, uses those that the player has
-// located before, unless their serials show that they belong to another game. The first disc's
-// serial isn't expected of the others, because each disc of a set normally has its own.
-void locate_disc_set(const char* program, GameConfig::Game& game) {
-    const std::vector<std::filesystem::path> located = read_cached_paths(program, DISC_SIDE_FILE);
-    for (size_t i = 0; game.discs.size() > 1 && i < std::min(game.discs.size(), located.size());
-         ++i) {
-        const std::string serial = i < game.disc_serials.size() ? game.disc_serials[i]
-                                   : i == 0                     ? game.id
-                                                                : "";
-        if (path_exists(game.discs[i]) || !path_exists(located[i])) {
-            continue;
-        }
-        if (!serial.empty() && !TessaruneV4::identify_disc(located[i], serial).id_matches) {
-            return;
-        }
-        game.discs[i] = located[i];
-    }
-}
-
 void apply(const GameConfig& config, LaunchState& launch) {
     const RuntimeConfig& runtime = config.runtime;
     launch.game = config.game;
-    locate_disc_set(launch.program(), launch.game);
+    locate_disc_set(launch);
     launch.config = runtime;
     launch.project_root = config.project_root;
     launch.overlay_config_hash = TessaruneV4::overlay_codegen_config_hash(config);

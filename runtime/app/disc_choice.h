@@ -15,6 +15,11 @@ struct LaunchState;
 std::filesystem::path resolve_selected_disc(const std::vector<std::string>& set, int number,
                                             const std::filesystem::path& selected);
 
+// If images of a disc set aren't where the configuration says, uses those that the player has
+// located, unless their serials show that they belong to another game. The first disc's serial
+// isn't expected of the others, because each disc of a set normally has its own.
+void locate_disc_set(LaunchState& launch);
+
 // Return the image to mount for a path. For a track file, this is the CUE sheet that lists it. A
 // path from the settings may be relative to `folder`.
 std::filesystem::path normalize_disc_path_for_launch(const std::filesystem::path& path);

@@ -408,6 +408,8 @@ std::optional<int> run_launcher(LaunchState& launch) {
     switch (result) {
         case LAUNCHER_PLAY: {
             netplay_take_match(choices.now.session_area, launch.game.players, launch.netplay);
+            locate_disc_set(launch);  // the player may have located discs in the launcher
+            g_disc_rules.discs = launch.game.discs;
             SettingsLayer settings = g_settings_sources.player;
             choices.apply(settings);
             launch.bios = choices.now.bios_path;
