@@ -74,6 +74,19 @@ TEST_F(SaveSlotsTest, NamesFilesByGameDiscAndMods) {
     EXPECT_FALSE(savestate_slot_exists(11));
 }
 
+TEST_F(SaveSlotsTest, KeepsTheFirstDiscsStatesWhenOtherDiscsAreNamedOrForgotten) {
+    ASSERT_TRUE(save(0));
+    savestate_set_disc_scope(1);
+    EXPECT_TRUE(savestate_slot_exists(0));
+    std::vector<uint32_t> pixels(size_t(SAVE_THUMB_WIDTH) * SAVE_THUMB_HEIGHT);
+    EXPECT_TRUE(savestate_read_thumb(0, pixels.data(), SAVE_THUMB_WIDTH, SAVE_THUMB_HEIGHT));
+    ASSERT_TRUE(save(1));
+    savestate_set_disc_scope(2);
+    EXPECT_FALSE(savestate_slot_exists(0) || savestate_slot_exists(1));
+    savestate_set_disc_scope(0);
+    EXPECT_TRUE(savestate_slot_exists(0) && savestate_slot_exists(1));
+}
+
 TEST_F(SaveSlotsTest, WaitsForAnAddressThatCanBeResumed) {
     cpu.pc = cpu.gpr[GPR_RA] = 0;
     psx_irq_clear_resume_latches();
