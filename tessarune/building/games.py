@@ -49,7 +49,12 @@ def game_on(root, discs):
     key = f"{re.sub(r'[^A-Za-z0-9_.]', '_', name)}-{zlib.crc32(contents):08X}"
     folder = root / "generated/discs" / key
     project = GameConfig(root / "game.toml", str(root))
-    write_if_changed(folder / "game.toml", config_text(project, key, name, contents, *disc_set(root, discs, name)))
+    text = config_text(project, key, name, contents, *disc_set(root, discs, name))
+    try:
+        write_if_changed(folder / "game.toml", text)
+    except OSError:  # in a read-only folder, the previous program still starts
+        if not (folder / "game.toml").exists():
+            raise
     return Game(key, disc, folder / "game.toml", f"game-{key}", f"{PROGRAM}-{key}",
                 f"generated/discs/{key}", f"inspect-{key}")
 
