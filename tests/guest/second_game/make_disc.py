@@ -34,13 +34,16 @@ def main(folder):
     for number in (1, 2):
         disc = Disc(f"SECOND_GAME_{number}")
         disc.add("SYSTEM.CNF", f"BOOT = cdrom:\\SCES_990.0{number};1\r\nTCB = 4\r\nEVENT = 10\r\n".encode())
-        disc.add(f"SCES_990.0{number}", program.executable())
+        boot_program = program.executable()
+        if number == 2:  # its program differs by one byte
+            boot_program = boot_program.replace(b"second game: disc", b"Second game: disc")
+        disc.add(f"SCES_990.0{number}", boot_program)
+        (folder / f"SCES_990.0{number}").write_bytes(boot_program)
         disc.add("DATA/ROADS.BIN", b"".join(bytes([number * 16 + sector]) * 2048 for sector in range(8)))
         for half_wave in (16, 64):  # two tracks of music
             wave = b"\x00\x10" * half_wave + b"\x00\xF0" * half_wave
             disc.add_audio_track(wave * (4 * SECOND * 2 // len(wave) * 2))  # four seconds
         disc.write(folder / f"second {number}.cue", file_per_track=True)
-    (folder / "SCES_990.01").write_bytes(program.executable())
     (folder / "game.functions").write_text(program.function_list())
     (folder / "game.toml").write_text(CONFIG)
 
