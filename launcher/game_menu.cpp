@@ -131,9 +131,18 @@ constexpr struct {
                      .max = 1},
                     &PsxHostVideoSettings::render_thread}};
 
+// Reads the settings in effect: hotkeys and mods can change them while the menu is open.
+void read_video() {
+    if (menu.frontend && menu.frontend->video_get) {
+        menu.frontend->video_get(&menu.video);
+        menu.video.render_thread = menu.render_thread.value_or(menu.video.render_thread);
+    }
+}
+
 int32_t* video_setting(const BrannicRuntimeUiItem* item) {
     for (const auto& [known, setting] : VIDEO_ITEMS) {
         if (is(item, known.key)) {
+            read_video();
             return &(menu.video.*setting);
         }
     }
@@ -282,10 +291,6 @@ void visibility_changed(void*, int open) {
     // Select the first page again.
     brannic_runtime_ui_enter_section(menu.model, 0);
     brannic_runtime_ui_leave_section(menu.model);
-    if (menu.frontend->video_get) {
-        menu.frontend->video_get(&menu.video);
-        menu.video.render_thread = menu.render_thread.value_or(menu.video.render_thread);
-    }
     menu.mods.refresh(installed_mods(), false);
     menu.mouse.clear();
     menu.restart = 0;

@@ -152,7 +152,7 @@ int netplay_active() {
 void video_get(PsxHostVideoSettings* settings) {
     const std::lock_guard lock(shared.mutex);
     if (settings) {
-        *settings = shared.now;
+        *settings = shared.video.value_or(shared.now);
     }
 }
 
