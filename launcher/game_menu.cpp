@@ -368,6 +368,9 @@ bool handle_key(const SDL_Event& event, bool open) {
         input(MENU_INPUT_TOGGLE);
         return true;
     }
+    if (host_keymap_match_event(HOTKEY_FULLSCREEN, key.key, key.scancode, key.mod)) {
+        return false;  // the frontend handles it, even while the menu is open
+    }
     if (const auto code = menu_input_of(event); open && code) {
         input(*code, key.repeat);
     }
