@@ -179,17 +179,18 @@ void capture_event(LauncherModel& m, const SDL_Event& event) {
     }
     if (event.type == SDL_EVENT_KEY_DOWN) {
         const SDL_KeyboardEvent& key = event.key;
+        if (key.repeat) {
+            return;  // the key may be held since before the capture
+        }
         if (key.scancode == SDL_SCANCODE_ESCAPE) {
             launcher_model_cancel_capture(m);
             launcher_model_cancel_hk_capture(m);
             launcher_model_cancel_camera_capture(m);
         } else if (key.scancode == SDL_SCANCODE_BACKSPACE) {
-            if (!key.repeat) {
-                clear_binding(m);
-            }
+            clear_binding(m);
         } else if (m.capture_hotkey) {
             capture_hotkey(m, key);
-        } else if (m.capturing && !m.capture_pad && !(m.map_all && key.repeat)) {
+        } else if (m.capturing && !m.capture_pad) {
             bind_key(m, key.scancode);
         }
         return;

@@ -327,6 +327,8 @@ TEST_F(Capture, KeysBindCancelAndClear) {
     EXPECT_FALSE(m.capturing);
     EXPECT_EQ(bound(), before);
     launcher_model_begin_capture(m, CROSS);
+    type(SDL_SCANCODE_RETURN, true);  // still held, because it started the capture
+    EXPECT_TRUE(m.capturing);
     type(SDL_SCANCODE_K);
     EXPECT_FALSE(m.capturing);
     EXPECT_EQ(bound(), "K");
