@@ -28,6 +28,12 @@ void end_capture(LauncherModel& m) {
     }
 }
 
+void cancel_captures(LauncherModel& m) {
+    launcher_model_cancel_capture(m);
+    launcher_model_cancel_hk_capture(m);
+    launcher_model_cancel_camera_capture(m);
+}
+
 int slot_of(const LauncherModel& m) {
     return m.capture_secondary ? 1 : 0;
 }
@@ -183,9 +189,7 @@ void capture_event(LauncherModel& m, const SDL_Event& event) {
             return;  // the key may be held since before the capture
         }
         if (key.scancode == SDL_SCANCODE_ESCAPE) {
-            launcher_model_cancel_capture(m);
-            launcher_model_cancel_hk_capture(m);
-            launcher_model_cancel_camera_capture(m);
+            cancel_captures(m);
         } else if (key.scancode == SDL_SCANCODE_BACKSPACE) {
             clear_binding(m);
         } else if (m.capture_hotkey) {
@@ -193,6 +197,12 @@ void capture_event(LauncherModel& m, const SDL_Event& event) {
         } else if (m.capturing && !m.capture_pad) {
             bind_key(m, key.scancode);
         }
+        return;
+    }
+    // The player may not have a keyboard to press the key, or Escape.
+    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN && !m.capture_pad &&
+        event.gbutton.button == SDL_GAMEPAD_BUTTON_EAST) {
+        cancel_captures(m);
         return;
     }
     if (!m.capturing) {

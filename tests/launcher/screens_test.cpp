@@ -332,6 +332,9 @@ TEST_F(Capture, KeysBindCancelAndClear) {
     type(SDL_SCANCODE_K);
     EXPECT_FALSE(m.capturing);
     EXPECT_EQ(bound(), "K");
+    launcher_model_begin_hk_capture(m, 0);
+    push(SDL_GAMEPAD_BUTTON_EAST);
+    EXPECT_FALSE(m.capture_hotkey) << "there may be no keyboard";
     launcher_model_begin_capture(m, CROSS);
     type(SDL_SCANCODE_BACKSPACE);
     EXPECT_EQ(bound(), "(unbound)");
