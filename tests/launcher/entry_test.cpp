@@ -51,6 +51,14 @@ TEST_F(Entry, AClosedWindowKeepsItsSizeAndTheSettings) {
     EXPECT_EQ(brannic_launcher_relaunch_exe(program, sizeof program), 0);
 }
 
+TEST_F(Entry, ASmallDisplaysWindowIsNotEnlarged) {
+    setenv("XJV_FORCE_USABLE_BOUNDS", "800x444", 1);
+    run("wait:1;quit");
+    unsetenv("XJV_FORCE_USABLE_BOUNDS");
+    EXPECT_FALSE(std::filesystem::exists(folder_ / "launcher-window.ini"))
+        << "the window no longer has the size with which it was opened";
+}
+
 TEST_F(Entry, AKeyboardPlayersDigitalPadCountsAsAChange) {
     settings_.player_source[0] = LAUNCHER_SOURCE_KEYBOARD;
     game_.pad_modes_offered = 1;
