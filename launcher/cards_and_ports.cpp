@@ -4,11 +4,26 @@
 #include "input/card_files.h"
 #include "input/console_pads.h"
 #include "launcher/model_parts.h"
+#include "settings/folders.h"
 #include "support/assertions.h"
+#include "support/utf8.h"
 
 namespace {
 
-constexpr char CARD_PATH_TOO_LONG[] = "The path of that memory card is too long.";
+// Returns why the settings can't remember a card, or "" if they can. They are saved as UTF-8: the
+// next start would not find a file whose name contains other bytes, and create an empty card.
+const char* path_problem(const LauncherModel& m, std::string_view path) {
+    if (path.size() >= sizeof m.settings.memcard_path[0]) {
+        return "The path of that memory card is too long.";
+    }
+    const std::string saved = TessaruneV4::relative_to_folder(path, m.program_folder);
+    for (size_t at = 0; at < saved.size(); at += utf8_decode(saved, at).length) {
+        if (utf8_decode(saved, at).is_broken()) {
+            return "That name contains invalid characters. Rename the file or its folder first.";
+        }
+    }
+    return "";
+}
 
 bool is_slot(int slot) {
     return slot >= 0 && slot < LAUNCHER_CARD_SLOTS;
@@ -44,11 +59,11 @@ void launcher_model_set_memcard_path(LauncherModel& m, int slot, std::string_vie
     if (!is_slot(slot)) {
         return;
     }
-    if (!store_path(m.settings.memcard_path[slot], path)) {
-        m.status_line = CARD_PATH_TOO_LONG;
+    m.status_line = path_problem(m, path);
+    if (!m.status_line.empty()) {
         return;
     }
-    m.status_line.clear();
+    copy_text(m.settings.memcard_path[slot], path);
     m.cards[size_t(slot)].created = false;
     model_inspect_memcard(m, slot);
 }
@@ -57,8 +72,8 @@ bool launcher_model_new_memcard(LauncherModel& m, int slot, std::string_view pat
     if (!is_slot(slot) || path.empty()) {
         return false;
     }
-    if (path.size() >= sizeof m.settings.memcard_path[slot]) {
-        m.status_line = CARD_PATH_TOO_LONG;
+    m.status_line = path_problem(m, path);
+    if (!m.status_line.empty()) {
         return false;
     }
     const std::string file(path);
