@@ -173,6 +173,19 @@ TEST_F(LauncherTest, SelectsACopyDespiteSharedDiscNames) {
     EXPECT_EQ(launcher_model_disc_path(m, 1), folder_ / "game.cue");
 }
 
+TEST_F(LauncherTest, KeepsRejectedDiscsOutOfTheSet) {
+    const std::string first = file("disc1.cue"), other_game = file("other.cue");
+    const BrannicLauncherCDisc discs[] = {{1, "", first.c_str()}, {2, "", "disc2.cue"}};
+    game_.discs = discs;
+    game_.disc_count = 2;
+    init(first);
+    answers.verdict = LAUNCHER_DISC_REJECTED;
+    launcher_model_set_rom(m, other_game);
+    EXPECT_EQ(m.rom_path, other_game);  // shown with the reason
+    EXPECT_EQ(m.disc_selected, 0);
+    EXPECT_EQ(launcher_model_disc_path(m, 0), first);  // what is saved for the next run
+}
+
 TEST_F(LauncherTest, RemembersTheDiscForTheNextRun) {
     const std::string disc = file("game.cue");
     init(disc);
