@@ -377,12 +377,8 @@ int64_t memcard_changed_at(int slot) {
                : 0;
 }
 
-std::string memcard_paths() {
-    std::string paths;
-    for (const Card& card : s_slots) {
-        paths += (card.present ? card.path : "") + "\n";
-    }
-    return paths;
+std::string memcard_path(int slot) {
+    return memcard_is_present(slot) ? card_at(slot)->path : "";
 }
 
 int memcard_read_sector(int slot, uint32_t sector, uint8_t* data) {

@@ -253,7 +253,10 @@ bool load_slot(CPUState& cpu) {
     resync_after_switch(cpu);
     time_t saved_at;
     if (!is_received && s.files.exists(slot, &saved_at)) {
-        sio_note_state_load(has_same_cards(s.files.path(slot, "cards")) ? saved_at : 0);
+        for (const int card : {0, 1}) {
+            const bool is_same = has_same_card(s.files.path(slot, "cards"), card);
+            sio_note_state_load(card, is_same ? saved_at : 0);
+        }
         load_texture_residency(s.files.path(slot, "hdres"), slot);
     }
     if (slot == RESTART_SLOT) {

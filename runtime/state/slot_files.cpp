@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
+#include <string>
 #include <vector>
 
 #include "gpu/gpu_ports.h"
@@ -201,13 +203,14 @@ bool read_thumbnail(const fs::path& path, uint32_t* pixels) {
 // ---- Memory cards ----
 
 void save_card_paths(const fs::path& path) {
-    replace_file(path, memcard_paths());
+    replace_file(path, memcard_path(0) + "\n" + memcard_path(1) + "\n");
 }
 
-bool has_same_cards(const fs::path& path) {
-    constexpr uint64_t MAX_BYTES = 1 << 16;
-    const std::vector<uint8_t> saved = file_content(path, MAX_BYTES);
-    return std::string(saved.begin(), saved.end()) == memcard_paths();
+bool has_same_card(const fs::path& path, int slot) {
+    std::ifstream file(path);
+    std::string first, second;
+    std::getline(file, first);
+    return std::getline(file, second) && (slot == 0 ? first : second) == memcard_path(slot);
 }
 
 // ---- Replacement textures ----

@@ -136,22 +136,23 @@ TEST_F(SaveSlotsTest, KeepsTheMachineWhenASlotCannotBeLoaded) {
 
 // The game would otherwise save to the other card as if it had the same files.
 TEST_F(SaveSlotsTest, ReportsASwappedCardAfterLoading) {
-    const auto insert = [this](const char* name) {
-        const std::string card = folder / name;
-        const MemcardOptions options = {{1, 0}, {card.c_str(), nullptr}};
+    const auto insert = [this](const char* second) {
+        const std::string first = folder / "first.mcd", path = folder / second;
+        const MemcardOptions options = {{1, 1}, {first.c_str(), path.c_str()}};
         memcard_init_slots("", &options);
     };
-    uint8_t& flag = serial::cards[0].flag;
+    const uint8_t is_new = serial::CardSession::FLAG_NEW;
     insert("a.mcd");
-    insert("b.mcd");  // both are older than the state
+    insert("b.mcd");  // all cards are older than the state
     insert("a.mcd");
-    flag = 0;  // the game has written to the card
+    serial::cards[0].flag = serial::cards[1].flag = 0;  // the game has written to both cards
     ASSERT_TRUE(save(0));
     load(0);
-    EXPECT_EQ(flag, 0);
+    EXPECT_EQ(serial::cards[1].flag, 0);
     insert("b.mcd");
     load(0);
-    EXPECT_EQ(flag, serial::CardSession::FLAG_NEW);
+    EXPECT_EQ(serial::cards[0].flag, 0);
+    EXPECT_EQ(serial::cards[1].flag, is_new);
     memcard_init_slots("", nullptr);
 }
 
