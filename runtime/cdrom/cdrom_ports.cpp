@@ -327,7 +327,7 @@ void open_lid() {
 
 void change_disc(const char* path) {
     iso_close(disc);
-    disc = iso_open(mod_runtime_disc_image(path));
+    disc = iso_open(mod_runtime_insert_disc(path));
     empty_buffers();
     drive.delivered_lba = drive.setloc_lba = -1;
     drive.last.length = 0;

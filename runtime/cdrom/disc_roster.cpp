@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "cdrom/drive.h"
-#include "mods/disc_hooks.h"
 #include "state/hooks.h"
 #include "support/assertions.h"
 
@@ -57,7 +56,6 @@ bool cdrom_disc_select(int disc) {
     if (!cdrom::disc) {
         return false;
     }
-    mod_runtime_note_disc(path);
     savestate_set_disc_scope(cdrom_disc_roster_count() >= 2 ? disc : 0);
     cdrom::trace('M', uint32_t(disc));
     return true;

@@ -14,7 +14,6 @@
 #include "core/memory/memory_bus.h"
 #include "frontend/hooks.h"
 #include "mods/builtin_plugins.h"
-#include "mods/disc_files.h"
 #include "mods/hooks.h"
 #include "mods/manifest_values.h"
 #include "mods/mod_session.h"
@@ -219,7 +218,7 @@ bool mod_runtime_next_start_keeps_states() {
     const ModPackageManager& manager = runtime_mods().package_manager;
     const bool is_saved = static_cast<const ModChoices&>(manager) == manager.kept;
     // A restart uses the disc that is in the drive now, and the fingerprint depends on the disc.
-    const bool keeps_disc = now.states_fingerprint.empty() || first_disc_is_inserted();
+    const bool keeps_disc = now.states_fingerprint.empty() || !runtime_mods().other_disc_inserted;
     return is_saved && keeps_disc && now.states_fingerprint == next.states_fingerprint &&
            layout_plugins(now) == layout_plugins(next);
 }
