@@ -33,8 +33,12 @@ struct RuntimeMods {
     struct AudioTrack {
         uint32_t start = 0;  // the sector at which the game finds it
         uint32_t count = 0;
-        uint32_t source_lba = 0;        // on the mounted disc, when `data` is null
         const uint8_t* data = nullptr;  // `count` sectors of 2352 bytes, not owned
+
+        // If `data` is null, the track is one of the disc's own:
+        uint32_t disc_track = 0;    // its number
+        uint32_t source_lba = 0;    // where it is on the inserted disc
+        uint32_t source_count = 0;  // how many sectors it has there; 0 if there is no such track
     };
 
     // Indexes into the plan's writes or overlays, by sector, in plan order.

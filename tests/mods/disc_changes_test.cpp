@@ -224,6 +224,36 @@ TEST_F(DiscChanges, AppendAudioTracks) {
     EXPECT_FALSE(iso_read_cdda_sector(disc, 153, raw, sizeof raw));
 }
 
+// A mod keeps the disc's own music next to its new music. Another disc may have it elsewhere.
+TEST_F(DiscChanges, KeepTheAudioTracksOfTheInsertedDisc) {
+    std::string sheets[2];
+    for (const uint32_t number : {1, 2}) {
+        const std::string name = "disc" + std::to_string(number);
+        folder.write(name + ".iso", Bytes(number * SECTORS * SECTOR));
+        // The second disc's track is shorter.
+        folder.write(name + ".raw", Bytes((3 - number) * RAW_SECTOR, uint8_t(number)));
+        sheets[number - 1] =
+            folder.write(name + ".cue",
+                         "FILE " + name + ".iso BINARY\nTRACK 1 MODE1/2048\nINDEX 1 0:0:0\nFILE " +
+                             name + ".raw BINARY\nTRACK 2 AUDIO\nINDEX 1 0:0:0\n");
+    }
+    mods.base_disc_path = sheets[0];
+    const PsxModCddaTrack track = {nullptr, 0, 0, 2};
+    uint32_t start = 0, count = 0;
+    change([&] { ASSERT_TRUE(psx_mod_append_cdda_tracks(&track, 1, &start, &count)); });
+    EXPECT_EQ(count, 2u);
+    const char* discs[] = {sheets[0].c_str(), sheets[1].c_str()};
+    cdrom_disc_roster_set(discs, 2, 1);
+    for (const int inserted : {1, 2, 1}) {
+        ASSERT_TRUE(cdrom_disc_select(inserted));
+        uint8_t raw[RAW_SECTOR] = {};
+        EXPECT_TRUE(iso_read_cdda_sector(cdrom::disc, start, raw, sizeof raw));
+        EXPECT_EQ(raw[0], inserted);
+        EXPECT_EQ(iso_read_cdda_sector(cdrom::disc, start + 1, raw, sizeof raw), inserted == 1);
+    }
+    cdrom_disc_roster_set(nullptr, 0, 0);
+}
+
 TEST_F(DiscChanges, AppendWholeSectors) {
     std::vector<uint8_t> sectors(2 * MODE2_SECTOR);
     sectors[8] = 'd';
