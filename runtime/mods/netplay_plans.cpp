@@ -267,7 +267,7 @@ ModResolution resolve_only(const std::set<std::string>& features) {
     }
     ModResolution plan =
         manager.resolve_valid_part(mods().game_id, mods().exe_digest, mods().disc_digest, false);
-    plan.problems.clear();  // they are only about what was left out
+    plan.problems.clear();  // install_plan() refuses plans with problems
     return plan;
 }
 
