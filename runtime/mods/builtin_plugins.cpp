@@ -202,7 +202,7 @@ const struct Plugin {
     const char* id;
     PsxModCallback activate;
     PsxModOptionChanged option_changed;
-    TessaruneV4::BuiltinPluginTraits traits = {};
+    TessaruneV4::PluginTraits traits = {};
 } PLUGINS[] = {
     {"psx.fast-loading", accelerate_loading, nullptr},
     {"psx.cd-speed", set_drive_speed, nullptr},
@@ -232,8 +232,8 @@ const struct Plugin {
 
 }  // namespace
 
-TessaruneV4::BuiltinPluginTraits TessaruneV4::builtin_plugin_traits(std::string_view id) {
+TessaruneV4::PluginTraits TessaruneV4::plugin_traits(std::string_view id) {
     const Plugin* plugin = std::ranges::find(PLUGINS, id, &Plugin::id);
     return plugin != std::end(PLUGINS) ? plugin->traits
-                                       : BuiltinPluginTraits{.changes_state_layout = true};
+                                       : PluginTraits{.changes_state_layout = true};
 }

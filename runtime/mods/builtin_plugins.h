@@ -1,11 +1,11 @@
-// What the mod runtime must know about the program's own plugins besides their callbacks.
+// What the mod runtime must know about plugins besides their callbacks.
 #pragma once
 
 #include <string_view>
 
 namespace TessaruneV4 {
 
-struct BuiltinPluginTraits {
+struct PluginTraits {
     bool texture_pack = false;  // uses the textures in its feature's resource "pack", a folder
     // Only displays the player's own image files. Features with such files can't be host_only, but
     // they don't affect save states.
@@ -16,6 +16,6 @@ struct BuiltinPluginTraits {
 };
 
 // For plugins of mods, only `changes_state_layout` is set.
-BuiltinPluginTraits builtin_plugin_traits(std::string_view id);
+PluginTraits plugin_traits(std::string_view id);
 
 }  // namespace TessaruneV4

@@ -419,7 +419,7 @@ int problem_get(void*, int index, BrannicLauncherCModDiagnostic* out) {
 bool accepts_any_texture_pack(const char* id, const char* feature) {
     const ModPackageRef package = package_named(id);
     return package && std::ranges::any_of(package->plugins, [feature](const ModPlugin& plugin) {
-               return plugin.feature == feature && builtin_plugin_traits(plugin.id).texture_pack;
+               return plugin.feature == feature && plugin_traits(plugin.id).texture_pack;
            });
 }
 

@@ -220,7 +220,7 @@ bool mod_runtime_next_start_keeps_states() {
     const auto layout_plugins = [](const ModResolution& plan) {
         std::set<std::string> ids;
         for (const ModResolution::Plugin& plugin : plan.plugins) {
-            if (builtin_plugin_traits(plugin.plugin_id).changes_state_layout) {
+            if (plugin_traits(plugin.plugin_id).changes_state_layout) {
                 ids.insert(plugin.plugin_id);
             }
         }

@@ -198,7 +198,7 @@ fs::path raw_image_path(std::string& reason) {
 void check_texture_packs(ModResolution& plan) {
     for (const ModResolution::Plugin& plugin : plan.plugins) {
         const ModPackageRef package =
-            builtin_plugin_traits(plugin.plugin_id).texture_pack
+            plugin_traits(plugin.plugin_id).texture_pack
                 ? runtime_mods().package_manager.selected_package(plugin.package)
                 : nullptr;
         std::string reason;
