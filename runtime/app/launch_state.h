@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "app/game_config.h"
 #include "guest/cpu_state.h"
@@ -74,8 +73,6 @@ struct LaunchState {
     std::filesystem::path session_disc;
 
     uint32_t game_code_crc32 = 0;  // of the disc's program; 0: unknown
-    // The same for all discs of the game's set that can be read. Empty if there is only one disc.
-    std::vector<uint32_t> set_code_crc32;
 
     int scale = 1;  // internal resolution as a factor of the console's
     CPUState* cpu = nullptr;

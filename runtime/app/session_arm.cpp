@@ -3,7 +3,6 @@
 // that monitors or saves it.
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
@@ -123,8 +122,8 @@ std::filesystem::path state_folder(const LaunchState& launch, const char* bios) 
         const std::string& id = launch.game.id;
         return root / fmt::format("{}-{:08X}", id.empty() ? "game" : id, code_crc32);
     };
-    const auto has_states = [&](uint32_t code_crc32) {
-        return !folder_entries(folder_for(code_crc32) / bios).empty();
+    const auto has_states = [bios](const std::filesystem::path& folder) {
+        return !folder_entries(folder / bios).empty();
     };
     const std::filesystem::path folder = folder_for(launch.game_code_crc32);
     std::error_code error;
@@ -132,12 +131,19 @@ std::filesystem::path state_folder(const LaunchState& launch, const char* bios) 
         std::filesystem::create_directories(folder, error);
         std::filesystem::rename(launch.cards.folder / bios, folder / bios, error);
     }
-    // A program that a mod has changed isn't in the set.
-    const auto& set = launch.set_code_crc32;
-    const bool belongs = std::ranges::find(set, launch.game_code_crc32) != set.end();
-    const auto other = std::ranges::find_if(set, has_states);
-    const bool use_other = belongs && !has_states(launch.game_code_crc32) && other != set.end();
-    return use_other ? folder_for(*other) : folder;
+    if (has_states(folder)) {
+        return folder;
+    }
+    bool belongs = false;  // a program that a mod has changed isn't in the set
+    std::filesystem::path other;
+    for (int disc = 1; disc <= cdrom_disc_roster_count(); ++disc) {
+        const uint32_t code_crc32 = boot_code_crc32(cdrom_disc_roster_path(disc));
+        belongs |= code_crc32 == launch.game_code_crc32;
+        if (other.empty() && code_crc32 && has_states(folder_for(code_crc32))) {
+            other = folder_for(code_crc32);
+        }
+    }
+    return belongs && !other.empty() ? other : folder;
 }
 
 void configure_save_states(const LaunchState& launch) {

@@ -312,7 +312,8 @@ uint32_t arm_text_image_guard(const std::filesystem::path& executable, uint32_t 
     return crc32;
 }
 
-// Returns the CRC-32 of the code that the disc boots, or 0 if it can't be read.
+}  // namespace
+
 uint32_t boot_code_crc32(const std::filesystem::path& disc_path) {
     PS1::ISOReader disc;
     const Bytes program =
@@ -321,8 +322,6 @@ uint32_t boot_code_crc32(const std::filesystem::path& disc_path) {
                                              program.size() - Tessarune::EXE_HEADER_BYTES)
                              : 0;
 }
-
-}  // namespace
 
 std::optional<int> connect_devices(LaunchState& launch) {
     spu_shadow_set_enabled(g_settings.audio.spu_hq);
@@ -342,11 +341,6 @@ std::optional<int> connect_devices(LaunchState& launch) {
     if (!launch.session_disc.empty()) {
         launch.game_code_crc32 =
             arm_text_image_guard(launch.game.exe, launch.game.load_address, launch.session_disc);
-    }
-    for (int disc = 1; disc <= cdrom_disc_roster_count(); ++disc) {
-        if (const uint32_t crc32 = boot_code_crc32(cdrom_disc_roster_path(disc))) {
-            launch.set_code_crc32.push_back(crc32);
-        }
     }
     mod_runtime_enable_disc_patches();
     set_disc_speed(launch);

@@ -135,7 +135,8 @@ fs::path SlotFiles::path(int slot, const char* extension) const {
                                      disc ? fmt::format("_disc{}", disc) : "", content_token_, slot,
                                      ending);
     };
-    // The first disc has no number until the player has named the others: use the name that exists.
+    // The first disc's number is 0 until the player has named the game's other discs, and then 1.
+    // Its earlier states keep their names.
     const int other = 1 - disc_;
     const bool has_other_name =
         disc_ <= 1 && !is_file(path_on_disc(disc_, "pst")) && is_file(path_on_disc(other, "pst"));
