@@ -6,7 +6,6 @@
 
 #include "app/bios_choice.h"
 #include "app/disc_choice.h"
-#include "app/game_options.h"
 #include "app/stages.h"
 #include "cdrom/disc_content.h"
 #include "codegen/overlay_loader.h"
@@ -232,14 +231,7 @@ std::optional<int> begin_session(LaunchState& launch) {
     }
     report_mod_problems();
     apply_mod_choices(launch);
-    const bool netplay = launch.netplay.enabled;
-    if (netplay) {
-        // The game must start with the same options for all players. Nor are the match's options
-        // saved, so that each player keeps their own.
-        game_options_configure({}, {});
-    }
-    // Translations change the guest's memory and timing, and players may use different languages.
-    text_xlate_set_language(netplay ? "off" : g_settings.localization.language.c_str());
+    text_xlate_set_language(g_settings.localization.language.c_str());
     return std::nullopt;
 }
 

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "app/game_options.h"
 #include "app/stages.h"
 #include "cdrom/disc_identity.h"
 #include "core/cpu/scheduler.h"
@@ -15,6 +16,7 @@
 #include "frontend/frame_pacing.h"
 #include "frontend/host_services.h"
 #include "frontend/matches/session_control.h"
+#include "frontend/texts/text_xlate.h"
 #include "gpu/renderer_table.h"
 #include "input/gamepad_ports.h"
 #include "mods/mod_session.h"
@@ -85,6 +87,14 @@ void mark_cycle_scale(PsxNetplayConfig& netplay) {
                 scale);
 }
 
+// Resets what depends on the player's own choices and devices: all players' consoles must start in
+// the same state.
+void reset_own_choices() {
+    game_options_configure({}, {});  // the match doesn't change the saved options, either
+    text_xlate_turn_off();
+    psx_netplay_release_pads();
+}
+
 }  // namespace
 
 std::optional<int> start_netplay(LaunchState& launch) {
@@ -115,8 +125,7 @@ std::optional<int> start_netplay(LaunchState& launch) {
     write_plan_fingerprint(netplay);
     mark_cycle_scale(netplay);
 
-    // Until now, the pads depended on the player's own devices.
-    psx_netplay_release_pads();
+    reset_own_choices();
     if (const int code = psx_netplay_start(&netplay)) {
         netplay_start_failure(code, &netplay);
         if (g_returns_to_lobby) {

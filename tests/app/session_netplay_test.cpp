@@ -92,7 +92,7 @@ TEST_F(Netplay, RulesForDiscsApplyToThePlayersOwn) {
 TEST_F(Netplay, IgnoresAndKeepsThePlayersSavedGameOptions) {
     const auto values = folder_.write("values", "music=7\n");
     game_options_configure(values, {{.name = "music", .addr = 0x80010000}});
-    EXPECT_EQ(begin_session(launch_), std::nullopt);
+    refusal();
     EXPECT_EQ(psx_game_option_store(0x80010000, 1), 1u);
     fntrace_restore_game_started(1);
     game_options_save_now();
@@ -101,16 +101,19 @@ TEST_F(Netplay, IgnoresAndKeepsThePlayersSavedGameOptions) {
 }
 
 TEST_F(Netplay, TurnsTranslationsOff) {
-    std::filesystem::create_directory(folder_ / "translations");
-    folder_.write("translations/game.toml", "[[entry]]\nsrc_hex = \"4142\"\nen = \"Go\"\n");
-    text_xlate_init((folder_ / "").c_str(), "en");
-    for (const bool match : {false, true}) {
-        launch_.netplay.enabled = match;
-        EXPECT_EQ(begin_session(launch_), std::nullopt);
+    const auto translates = [] {
         char stats[1024];
         text_xlate_debug_json("stats", stats, sizeof stats);
-        EXPECT_THAT(stats, HasSubstr(match ? "\"apply\":false" : "\"apply\":true"));
-    }
+        return std::string_view(stats).find("\"apply\":true") != std::string_view::npos;
+    };
+    std::filesystem::create_directory(folder_ / "translations");
+    folder_.write("translations/game.toml", "[[entry]]\nsrc_hex = \"4142\"\nen = \"Go\"\n");
+    setenv("PSX_LANG", "en", 1);
+    text_xlate_init((folder_ / "").c_str(), "jp");
+    EXPECT_TRUE(translates());
+    refusal();
+    EXPECT_FALSE(translates());
+    unsetenv("PSX_LANG");
     text_xlate_init("", "en");
 }
 

@@ -450,6 +450,13 @@ void load() {
     update_active_flag();
 }
 
+void set_language(const std::string& language) {
+    if (language != state.language) {
+        state.language = language;
+        load();
+    }
+}
+
 std::string chosen_language(const char* language) {
     const char* forced = std::getenv("PSX_LANG");
     return forced && *forced ? forced : language ? language : "";
@@ -537,11 +544,11 @@ void text_xlate_init(const char* folder, const char* language) {
 }
 
 void text_xlate_set_language(const char* language) {
-    const std::string wanted = chosen_language(language);
-    if (wanted != state.language) {
-        state.language = wanted;
-        load();
-    }
+    set_language(chosen_language(language));
+}
+
+void text_xlate_turn_off() {
+    set_language("off");
 }
 
 void text_xlate_on_savestate_loaded() {

@@ -11,6 +11,9 @@
 void text_xlate_init(const char* folder, const char* language);
 void text_xlate_set_language(const char* language);
 
+// Turns translations off, even if PSX_LANG is set.
+void text_xlate_turn_off();
+
 // Call this after loading a state, which may contain the game's own texts. Replaces them in RAM
 // now, and in VRAM when the guest next calls a function.
 void text_xlate_on_savestate_loaded();
