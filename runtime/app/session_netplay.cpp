@@ -50,12 +50,6 @@ bool verify_disc(const LaunchState& launch) {
     return true;
 }
 
-// Returns the port whose devices the local player uses if the match's configuration names a port
-// that doesn't exist.
-int choose_input_player() {
-    return g_players[0].kind == INPUT_NONE && g_players[1].kind != INPUT_NONE ? 1 : 0;
-}
-
 // Sets the fingerprint of the active mods, which the players' programs compare. It is empty if the
 // lobby knows the capabilities of the match, because the lobby then compares the mods. In a hub
 // match, the programs always compare them.
@@ -119,7 +113,7 @@ std::optional<int> start_netplay(LaunchState& launch) {
         return EXIT_FAILURE;
     }
     if (netplay.input_player >= 2) {
-        netplay.input_player = choose_input_player();
+        netplay.input_player = player_with_device(0);
     }
     netplay.slots = 2;
     write_plan_fingerprint(netplay);

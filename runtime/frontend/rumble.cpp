@@ -47,8 +47,7 @@ int console_port(int player) {
     if (!psx_netplay_active()) {
         return player;
     }
-    const int local_player = psx_netplay_input_player() == 1;
-    return player == local_player ? psx_netplay_local_port() : -1;
+    return player == player_with_device(psx_netplay_input_player()) ? psx_netplay_local_port() : -1;
 }
 
 Motors requested_motors(int player) {

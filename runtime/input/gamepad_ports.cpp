@@ -133,6 +133,13 @@ bool gamepad_available_for_port(int port) {
     return !g_players[port].gamepad && gamepads_for_ports()[size_t(port)].id;
 }
 
+int player_with_device(int wanted) {
+    const int player = wanted == 1, other = 1 - player;
+    const bool only_other_has_one =
+        g_players[player].kind == INPUT_NONE && g_players[other].kind != INPUT_NONE;
+    return only_other_has_one ? other : player;
+}
+
 void close_player(PlayerInput& player) {
     psx_jogcon_haptic_close(&player.haptic);
     if (player.gamepad) {

@@ -62,21 +62,15 @@ PsxNetPad neutral_pad() {
             .valid = 1};
 }
 
-PsxNetPad capture_local_pad(int* port) {
-    const int wanted = psx_netplay_input_player();
-    const int first = wanted == 1 ? 1 : 0;
+PsxNetPad capture_local_pad(int player) {
     PsxNetPad pad;
-    for (const int player : {first, 1 - first}) {
-        if (capture_pad_slot_exclusive(player, &pad)) {
-            *port = player;
-            psx_netplay_normalize_pad(&pad);
-            psx_netplay_pad_trace_dev(player, player != first);
-            return pad;
-        }
+    const bool captured = capture_pad_slot_exclusive(player, &pad);
+    psx_netplay_pad_trace_dev(player, !captured || player != (psx_netplay_input_player() == 1));
+    if (!captured) {
+        return neutral_pad();
     }
-    *port = first;
-    psx_netplay_pad_trace_dev(first, 1);
-    return neutral_pad();
+    psx_netplay_normalize_pad(&pad);
+    return pad;
 }
 
 void stage_local_pad(int pad_override) {
@@ -86,7 +80,8 @@ void stage_local_pad(int pad_override) {
     if (pad_override >= 0) {
         pad = pad_of_buttons(uint16_t(pad_override));
     } else if (!g_host_output.headless) {
-        pad = capture_local_pad(&port);
+        port = player_with_device(psx_netplay_input_player());
+        pad = capture_local_pad(port);
     } else {
         pad = mods ? pad_of_buttons(NOTHING_PRESSED) : neutral_pad();
     }
@@ -238,7 +233,7 @@ void sample_local_pad(int pad_override) {
         stage_local_pad(pad_override);
     } else if (psx_start_bisect_spin_log() && !g_host_output.headless) {
         PsxNetPad pad;
-        const int player = psx_netplay_input_player() == 1 ? 1 : 0;
+        const int player = player_with_device(psx_netplay_input_player());
         const int pressed =
             capture_pad_slot_exclusive(player, &pad) ? !(pad.buttons & BUTTON_START) : -1;
         psx_start_bisect_log("spin", psx_netplay_sim_tick(), pressed, -1, -1, -1, !tip_held,
