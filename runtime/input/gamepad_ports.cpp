@@ -55,15 +55,15 @@ PortGamepads gamepads_for_ports() {
     return gamepads;
 }
 
-bool is_wheel(SDL_Gamepad* gamepad, const std::string& name) {
+bool is_wheel(SDL_Gamepad* gamepad, std::string name) {
     // Thrustmaster also makes gamepads. Unlike its wheels, they have a right stick, and only the
     // rest of the name can tell that such a device is a wheel.
     constexpr std::string_view MAKER = "thrustmaster";
     const size_t maker = ascii_lower(name).find(MAKER);
-    const bool may_be_pad =
-        maker != name.npos && SDL_GamepadHasAxis(gamepad, SDL_GAMEPAD_AXIS_RIGHTX);
-    return psx_controller_name_is_wheel(may_be_pad ? name.substr(maker + MAKER.size()).c_str()
-                                                   : name.c_str());
+    if (maker != name.npos && SDL_GamepadHasAxis(gamepad, SDL_GAMEPAD_AXIS_RIGHTX)) {
+        name.erase(maker, MAKER.size());
+    }
+    return psx_controller_name_is_wheel(name.c_str());
 }
 
 void open_gamepad(PlayerInput& player, int number, const PluggedGamepad& gamepad) {

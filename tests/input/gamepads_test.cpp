@@ -162,11 +162,16 @@ TEST_F(GamepadTest, AWheelIsAJogcon) {
 }
 
 TEST_F(GamepadTest, ThrustmasterMakesWheelsAndGamepads) {
-    constexpr uint16_t ONE_STICK = 2;  // axes
-    VirtualPad wheel("Thrustmaster T80", 4, ONE_STICK), pad("Thrustmaster Dual Analog 4", 5);
-    refresh_player_devices();
-    EXPECT_EQ(sio_get_pad_analog(0), PAD_JOGCON);
-    EXPECT_EQ(sio_get_pad_analog(1), PAD_ANALOG);
+    constexpr uint16_t ONE_STICK = 2, TWO_STICKS = 4;  // axes
+    uint16_t product = 4;
+    for (const auto& [name, axes, type] :
+         {std::tuple("Thrustmaster T80", ONE_STICK, PAD_JOGCON),
+          {"T300 by Thrustmaster", TWO_STICKS, PAD_JOGCON},
+          {"Thrustmaster Dual Analog 4", TWO_STICKS, PAD_ANALOG}}) {
+        VirtualPad pad(name, product++, axes);
+        refresh_player_devices();
+        EXPECT_EQ(sio_get_pad_analog(0), type) << name;
+    }
 }
 
 // The codes of shortcuts are explained in input/shortcut_codes.h.
