@@ -204,7 +204,7 @@ class _FunctionEmitter:
         # If the next instruction must not see this one's result yet: its register, and the C variable
         # that keeps the value until then.
         self.delayed_result = None
-        self.arriving_result = None  # the same for the previous instruction's result
+        self.arriving_result = None  # the previous instruction's result, if it is only arriving now
         self.loop_registers = frozenset()
 
     def _choose_locals(self):
