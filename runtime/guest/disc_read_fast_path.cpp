@@ -17,6 +17,7 @@
 #include "cdrom/sector_codes.h"
 #include "core/cpu/interrupt_checks.h"
 #include "core/memory/address_map.h"
+#include "core/memory/memory_bus.h"
 #include "core/time/cycles.h"
 
 OpenBiosReadJobs g_psx_openbios_read_jobs;
@@ -165,10 +166,11 @@ bool poll_is_pure(const CPUState* cpu) {
 
 void wait(CPUState* cpu, State resume) {
     cpu->pc = PSX_KSEG1 | resume;
+    psx_devices_service_to_now();
     if (!psx_interrupt_delivery_needed(cpu)) {
         uint32_t cycles = POLL_CYCLES;
-        if (poll_is_pure(cpu)) {
-            psx_devices_service_to_now();
+        // An interrupt may be pending that is only delivered a moment later.
+        if (!(i_stat & i_mask) && poll_is_pure(cpu)) {
             cycles = std::clamp(psx_idle_cycles_to_next_observable_event(), 1u, MAX_SKIP_CYCLES);
             g_psx_openbios_read_jobs.idle_skips++;
             g_psx_openbios_read_jobs.skipped_cycles += cycles;

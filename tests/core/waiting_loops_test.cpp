@@ -209,6 +209,9 @@ TEST_F(IdleSkip, TheDiscReaderWaitsForTheExactEvent) {
     OpenBIOS_func_1FC03A78(&cpu);
     EXPECT_EQ(g_vblank_raise_count, 1u);
     EXPECT_EQ(psx_cycle_count, PSX_VBLANK_CYCLES_NTSC);
+    cpu.pc = 0xBFC03C78;
+    OpenBIOS_func_1FC03A78(&cpu);
+    EXPECT_LT(psx_cycle_count, PSX_VBLANK_CYCLES_NTSC + 100) << "the VBlank must be handled first";
 }
 
 }  // namespace
