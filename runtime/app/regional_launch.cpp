@@ -1,5 +1,6 @@
 #include "app/regional_launch.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -226,6 +227,10 @@ std::optional<int> startup(int argc, char** argv) {
 
 bool has_catalogue() {
     return !state.profiles.empty();
+}
+
+bool has_edition_for(const std::string& serial) {
+    return std::ranges::find(state.profiles, serial, &Profile::id) != state.profiles.end();
 }
 
 bool disc_selection_locked() {

@@ -315,9 +315,15 @@ TEST_F(Launch, StartsTheEditionThatMatchesTheDisc) {
     TestDisc other;
     other.data.back()[0] = 1;
     const fs::path other_cue = other.write_cue(folder_, "other");
+    store_le(&other.data[PS1::VOLUME_DESCRIPTOR_LBA][PS1::VOLUME_SECTORS], 1000u);
+    const fs::path cut_short = other.write_cue(folder_, "cut_short");
+    std::memcpy(&other.data[21][14], "SLUS", 4);  // SYSTEM.CNF now names another game's boot file
+    const fs::path other_game = other.write_cue(folder_, "other_game");
     const fs::path incomplete = TestDisc().write_cue(folder_, "incomplete");
     fs::remove(folder_ / "incomplete (Track 2).bin");
     for (const auto& [disc, message] : {std::pair(other_cue, "No edition"),
+                                        {cut_short, "Copy the disc again"},
+                                        {other_game, "No edition"},
                                         {folder_.write("empty.iso", ""), "not a PlayStation disc"},
                                         {incomplete, "incomplete .Track 2..bin"}}) {
         EXPECT_EXIT(check(disc), testing::ExitedWithCode(LAUNCHER_DISC_REJECTED), message);
