@@ -86,7 +86,7 @@ KnownGamepad& find_or_add(SDL_Gamepad* gamepad) {
 }
 
 bool presses_hotkey(const SDL_KeyboardEvent& key) {
-    for (int hotkey = HOTKEY_FULLSCREEN; hotkey <= HOTKEY_OPEN_LAUNCHER; ++hotkey) {
+    for (int hotkey = HOTKEY_FULLSCREEN; hotkey <= HOTKEY_REINSERT_DISC; ++hotkey) {
         if (host_keymap_match_event(hotkey, key.key, key.scancode, key.mod)) {
             return true;
         }
