@@ -9,7 +9,8 @@
 namespace {
 
 constexpr uint32_t LOOP = 0x80010000;
-constexpr uint32_t ROUND = 40;  // cycles
+constexpr uint32_t ROUND = 40;        // cycles
+constexpr uint32_t GPL = 0x4A00003E;  // a GTE command that adds to its previous result
 constexpr uint32_t COUNT_DOWN = addiu(GPR_V1, GPR_V1, uint32_t(-1));
 
 class IdleSkip : public ConsoleTest {
@@ -70,6 +71,7 @@ TEST_F(IdleSkip, SkipsCountersOnlyUpToTheBranchCondition) {
         {{COUNT_DOWN, bgtz, NOP}, 3000, 0, true},
         {{COUNT_DOWN, sltu, beq(GPR_V0, 0, uint32_t(-3)), NOP}, 5000, 4000, false},
         {{sll, bne(GPR_V1, GPR_A0, uint32_t(-2)), COUNT_DOWN}, 5000, 4000, false},
+        {{GPL, bne(GPR_V1, GPR_A0, uint32_t(-2)), COUNT_DOWN}, 5000, 4000, false},
     };
     for (const Loop& loop : loops) {
         interrupts_init();
