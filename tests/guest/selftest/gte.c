@@ -12,7 +12,7 @@
 #define COMMAND(word) __asm__ volatile("nop\n nop\n .word " #word)
 
 // Data registers. SXY0 to SXY2 are the last three screen positions, and SZ3 is the last depth.
-enum { VXY0, VZ0, IR1 = 9, SXY0 = 12, SXY1, SXY2, SZ3 = 19, MAC0 = 24, MAC1, LZCS = 30, LZCR };
+enum { VXY0, VZ0, IR0 = 8, IR1, SXY0 = 12, SXY1, SXY2, SZ3 = 19, MAC0 = 24, MAC1, LZCS = 30, LZCR };
 
 // Control registers. ROTATION and TRANSLATION are the first of several.
 enum { ROTATION = 0, TRANSLATION = 5, OFX = 24, OFY, H, DQA, DQB };
@@ -47,6 +47,19 @@ static bool compute_while_interrupted(void) {
         __asm__ volatile("bltz $0, 1f\n nop\n 1: .word 0x4A000428");  // squares
         EXPECT_EQUAL(READ_DATA(MAC1), i * i);
     }
+    // A loop in which most interrupts come at the command.
+    const uint32_t rounds = 10000;
+    uint32_t left = rounds - 1;
+    WRITE_DATA(IR0, 1);
+    WRITE_DATA(IR1, 1);
+    WRITE_DATA(MAC1, 0);
+    __asm__ volatile(
+        ".set push\n .set noreorder\n"
+        "1: .word 0x4A00003E\n"  // MAC1 += IR0 * IR1, which is also written to IR1
+        "mtc2 %1, $9\n bnez %0, 1b\n addiu %0, -1\n .set pop"
+        : "+r"(left)
+        : "r"(1));
+    EXPECT_EQUAL(READ_DATA(MAC1), rounds);
     I_MASK &= ~IRQ_TIMER2;
     TIMER_MODE(2) = 0;
     close_event(event);
