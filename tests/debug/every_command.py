@@ -54,7 +54,8 @@ with RunningGame(*sys.argv[1:]) as game:
     assert "fields" not in game.ask("cdrom_state")
 
     # Commands that neither record nor change anything say so.
-    assert "only answers" in game.ask("watch", addr="80010000")["note"]
+    for name in ("watch", "audio_wav", "present_image_ring_stats", "present_image_ring_get", "stack_profile"):
+        assert "only answers" in game.ask(name, addr="80010000").get("note", ""), name
     assert "note" not in game.ask("frame")
 
     # The game must keep running, whatever the commands have switched on or paused.

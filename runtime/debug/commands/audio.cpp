@@ -166,7 +166,7 @@ constexpr Command ROWS[] = {
      [](const char* request, Reply& reply) { list_events(request, reply, spu_event_get(), 4096); }},
     {"spu_events_reset", "", [](const char*, Reply&) { spu_event_reset(); }},
     {"audio_stats", "", handle_audio_stats},
-    {"audio_wav", "path:file tap start count", handle_audio_wav},
+    answer_only("audio_wav", "path:file tap start count", handle_audio_wav),
     {"audio_events", "count",
      [](const char* request, Reply& reply) {
          list_events(request, reply, audio_trace_events_get(), 8192);

@@ -422,7 +422,7 @@ constexpr Command ROWS[] = {
     {"xlate", "sub:text", handle_xlate},
     {"vk_perf", "count", handle_vk_perf},
     {"game_options", "", handle_game_options},
-    {"stack_profile", "", handle_stack_profile},
+    answer_only("stack_profile", "", handle_stack_profile),
     {"data_shards", "enable", handle_data_shards},
     {"vsync_query_hle", "enable horizon extra", handle_vsync_query_hle},
     {"warm_cd_route", "enable", handle_warm_cd_route},
