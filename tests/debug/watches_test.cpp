@@ -114,12 +114,15 @@ TEST_F(Watches, BiosCallsAreListedWithTheirHandler) {
     };
     debug_server_bios_called(&cpu, VECTOR);
     bios_calls_arm(1);
+    EXPECT_EQ(g_code_watches_armed, 0);  // the guest only slows down during calls
     debug_server_bios_called(&cpu, VECTOR);
     reach({VECTOR, DISPATCHER, HANDLER, HANDLER + 0x40});
+    EXPECT_EQ(g_code_watches_armed, 0);
     debug_server_bios_called(&cpu, VECTOR);  // the vector is interpreted
     reach({VECTOR, VECTOR + 4, DISPATCHER, DISPATCHER + 4, DISPATCHER + 8, HANDLER, RETURN});
     debug_server_bios_called(&cpu, VECTOR);  // the host answers
     reach({RETURN, CODE, LOOP});
+    EXPECT_EQ(g_code_watches_armed, 0);
 
     const BiosCallRing& calls = bios_calls_get();
     ASSERT_EQ(calls.total(), 3u);
