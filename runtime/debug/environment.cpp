@@ -79,7 +79,7 @@ void watch_reads(const char* text) {
     NumberReader numbers(text);
     uint32_t first, end;
     if (numbers.number(&first) && numbers.separator(",") && numbers.number(&end)) {
-        read_watch_set_range(first, end);
+        read_watch_set_range(psx_physical(first), psx_physical(end));
     }
 }
 

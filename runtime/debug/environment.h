@@ -4,7 +4,7 @@
 //
 //   PSX_DEBUG_INITIAL_PAD_TYPE=1            type of the first pad: PAD_..., up to 2
 //   PSX_RECORD_FRAME=600                    record the reads of this frame...
-//   PSX_READ_WATCH=0x1000,0x1010            ...from these RAM offsets
+//   PSX_READ_WATCH=0x80001000,0x80001010    ...from this range of RAM
 //   PSX_CYC_WATCH=0x80010000-0x80010040     measure the guest time between two addresses...
 //   PSX_CYC_WATCH_N=16                      ...this many times
 //   PSX_PC_PROBE=0x80010000,0x80010040      probe these addresses
