@@ -208,8 +208,8 @@ void parity_trace_record(uint32_t kind, uint32_t pc, uint32_t ra, uint32_t sp, u
 
 void parity_trace_store_seen(uint32_t physical, uint32_t width, uint32_t pc);
 
-// Call for every guest store to RAM. `pc` is the address of the storing instruction, or of the one
-// that started the DMA transfer. `width` is in bytes.
+// Call for every store to RAM. `pc` is the address of the storing instruction, or of the one that
+// started the DMA transfer; 0 means host code. `width` is in bytes.
 static inline void parity_trace_note_write(uint32_t physical, uint32_t width, uint32_t pc) {
     if (g_parity_trace_armed) {
         parity_trace_store_seen(physical, width, pc);

@@ -13,7 +13,7 @@ enum { PARITY_WATCHED_WORDS = 6 };
 // The last store to a watched word.
 struct ParityWrite {
     uint64_t cycle;
-    uint32_t pc;  // of the instruction that stored, or that started the DMA transfer
+    uint32_t pc;  // of the instruction that stored, or that started the DMA transfer; 0: host code
     uint32_t frame, thread;
 };
 

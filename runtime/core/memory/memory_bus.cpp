@@ -215,7 +215,9 @@ void write_raw(uint32_t address, T value) {
     if (PSX_UNLIKELY(g_parity_trace_armed)) {
         const bool by_dma = g_dma_exec_depth > 0 && g_dma_initiator_pc;
         parity_trace_note_write(phys, sizeof(T),
-                                by_dma ? g_dma_initiator_pc : g_debug_last_store_pc);
+                                by_dma                   ? g_dma_initiator_pc
+                                : s.host_store_depth > 0 ? 0
+                                                         : g_debug_last_store_pc);
     }
     card_data_writes_check(phys, value, sizeof(T));
     code_coherence_note_store(phys, value, sizeof(T));  // compares it with the old contents
