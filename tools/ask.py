@@ -19,6 +19,11 @@ The instruction's address is the first number of "wwpc" in the answer to parity_
 if a mod or a tool was the last to write the word, or if nothing has written it yet. If the code was
 translated, grep -rn 8001F73C generated finds the C code around it.
 
+Probes and watches of code, such as pc_probe_arm and cyc_watch, only see the first instruction of each
+compiled block. To let them see every instruction, start the game with
+
+    PSX_FORCE_INTERP=1 PSX_OVERLAY_NATIVE_OFF=1 tools/inspect
+
 Commands with the remark "only answers" record nothing and change nothing.
 """
 
