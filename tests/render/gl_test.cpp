@@ -13,6 +13,7 @@
 #include "core/cpu/gte_registers.h"
 #include "core/cpu/pgxp.h"
 #include "core/memory/memory_bus.h"
+#include "core/time/cycles.h"
 #include "enhance/pass_plan.h"
 #include "enhance/wide_tags.h"
 #include "enhance/widescreen.h"
@@ -929,6 +930,42 @@ TEST_F(OpenGl, BlendsAreBetweenTwoFrames) {
     EXPECT_GT(red, 0);
     EXPECT_GT(blue, 0);
     EXPECT_NEAR(red + blue, 0xF8, 2);
+    gl_renderer_set_interpolation(0, BLEND_CROSSFADE, 60, 0, 60);
+}
+
+// While interpolation sets the pace, the frontend doesn't wait.
+TEST_F(OpenGl, OnlyInterpolatedFramesSetThePace) {
+    start(1);
+    const FrameInterpolation& interpolation = *presenter().interpolation;
+    gl_renderer_set_interpolation(1, BLEND_CROSSFADE, 60, 120, 60);
+    static uint32_t pixels[320 * 240];
+    static constexpr void (*SHOWN_IMMEDIATELY[])() = {
+        [] { presenter().show_blank(); },
+        [] {
+            presenter().show_staged({.pixels = pixels,
+                                     .width = 320,
+                                     .height = 240,
+                                     .shown = {0, 0, 319, 239},
+                                     .lines = 240,
+                                     .scale = 1});
+        },
+        [] {  // a pair of images for two eyes
+            const int32_t views[2][3] = {};
+            gl_renderer_stereo_stage_reset();
+            EXPECT_TRUE(gl_eye_capture(0, {0, 0, 319, 239}) && gl_eye_capture(1, {0, 0, 319, 239}));
+            EXPECT_TRUE(gl_renderer_stereo_publish(1, psx_get_cycle_count(), views));
+            EXPECT_TRUE(gl_renderer_stereo_set_presentation(EYES_STEREO));
+            presenter().show_vram({0, 0, 320, 240, 240});
+        }};
+    for (const auto show : SHOWN_IMMEDIATELY) {
+        interpolation.suspend(false);
+        presenter().show_vram({0, 0, 320, 240, 240});
+        EXPECT_TRUE(interpolation.controls_pacing());
+        show();
+        EXPECT_FALSE(interpolation.controls_pacing());
+    }
+    gl_renderer_stereo_set_presentation(EYES_OFF);
+    interpolation.suspend(false);
     gl_renderer_set_interpolation(0, BLEND_CROSSFADE, 60, 0, 60);
 }
 
