@@ -8,6 +8,7 @@
 
 #include "frontend/host_events.h"
 #include "frontend/host_output.h"
+#include "frontend/host_services.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/frame_picture.h"
 #include "frontend/picture/present_telemetry.h"
@@ -187,6 +188,20 @@ TEST_F(Present, ShowsBlackOnceWhenTheDisplayIsOff) {
     EXPECT_TRUE(handle_common_event(uncovered));
     show_guest_frame();
     psx_video_telemetry_snapshot(&after);
+    EXPECT_EQ(after.presents_ok, before.presents_ok + 2);
+}
+
+TEST_F(Present, KeepsDrawingAMenuOverBlack) {
+    set_display(WIDTH_320, 0, 0, 240);
+    gpu_write_gp1(DISPLAY_OFF);
+    show_guest_frame();
+    psx_host_overlay_set_draw_cb([](int, int, void*) {}, nullptr);
+    VideoTelemetrySnapshot before, after;
+    psx_video_telemetry_snapshot(&before);
+    show_guest_frame();
+    show_guest_frame();
+    psx_video_telemetry_snapshot(&after);
+    psx_host_overlay_set_draw_cb(nullptr, nullptr);
     EXPECT_EQ(after.presents_ok, before.presents_ok + 2);
 }
 

@@ -10,6 +10,7 @@
 #include "enhance/widescreen.h"
 #include "frontend/frame_records.h"
 #include "frontend/host_output.h"
+#include "frontend/host_services.h"
 #include "frontend/matches/presentation.h"
 #include "frontend/menus/osd.h"
 #include "frontend/picture/frame_smoothing.h"
@@ -201,7 +202,8 @@ void show_guest_frame() {
     if (display.blanked || display.width == 0 || display.height <= 0) {
         forget_smoothed_frame();
         present_ring_commit(PRESENT_BLANK, display.width, display.height, 0);
-        if (!shown.blank || shown.after_load || host_osd_needs_present()) {
+        if (!shown.blank || shown.after_load || host_osd_needs_present() ||
+            psx_host_overlay_has_draw()) {
             shown.blank = presenter().show_blank();
             shown.after_load = false;
         }
