@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <vector>
 
+#include "frontend/frame_pacing.h"
+#include "frontend/frame_step.h"
 #include "frontend/host_events.h"
 #include "frontend/host_output.h"
 #include "frontend/host_services.h"
@@ -203,6 +205,20 @@ TEST_F(Present, KeepsDrawingAMenuOverBlack) {
     psx_video_telemetry_snapshot(&after);
     psx_host_overlay_set_draw_cb(nullptr, nullptr);
     EXPECT_EQ(after.presents_ok, before.presents_ok + 2);
+}
+
+// The sound of a late game may stay late as well.
+TEST_F(Present, GameIsNeverLateWhileInterpolationSetsThePace) {
+    static constexpr FrameInterpolation INTERPOLATION = {.update_rates = [](double, double) {},
+                                                         .suspend = [](bool) {},
+                                                         .controls_pacing = [] { return true; },
+                                                         .count = nullptr};
+    Presenter interpolating = SOFTWARE_PRESENTER;
+    interpolating.interpolation = &INTERPOLATION;
+    set_presenter(interpolating);
+    g_frame_pacer.deadline = 1;  // left over from a fast-forward
+    sdl_vblank_present();
+    EXPECT_EQ(g_frame_pacer.deadline, 0u) << "there is no schedule";
 }
 
 // A pause shows the last frame again, which was black.
