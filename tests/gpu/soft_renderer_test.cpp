@@ -232,6 +232,7 @@ TEST_F(SoftRenderer, WideTilesDoNotTouchVram) {
     std::vector<uint32_t> shown(400 * 240);
     ASSERT_EQ(sw_render_wide_display(shown.data(), 400 * 4, 0, 0, 240), 400 * 240);
     EXPECT_EQ(shown[10 * 400], 0xFFFF0000);
+    EXPECT_EQ(sw_render_wide_display(shown.data(), 399 * 4, 0, 0, 240), 0) << "rows are too short";
     vram[256 * 1024 + 320] = before[256 * 1024 + 320];
     EXPECT_EQ(vram, before);
     sw_wide_configure(0, 0);
