@@ -11,7 +11,11 @@
 #include "core/time/frame_count.h"
 #include "debug/commands/command.h"
 #include "debug/hooks.h"
+#include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
+#include "gpu/gpu_ports.h"
 #include "input/pad_protocol.h"
+#include "support/temporary_folder.h"
 
 namespace {
 
@@ -87,6 +91,21 @@ TEST(Commands, IgnoreInvalidNumbers) {
     ask("pgxp", R"({"tolerance":true,"culling":"on"})");
     EXPECT_EQ(pgxp_options().tolerance, 0.25f);
     EXPECT_TRUE(pgxp_options().culling);
+}
+
+TEST(Commands, TakeWideScreenshotsAfterAChangeOfWidth) {
+    constexpr uint32_t WIDTH_320 = 1, WIDTH_640 = 3;
+    gpu_init();
+    gpu_write_gp1(GP1_DISPLAY_BLANK | 0);
+    gpu_write_gp1(GP1_DISPLAY_MODE | WIDTH_640);
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
+    gpu_write_gp0(GP0_AREA_END | 239 << 10 | 639);
+    gpu_write_gp1(GP1_DISPLAY_MODE | WIDTH_320);
+    const TemporaryFolder folder;
+    ask("wide_shot", ("{\"path\":\"" + (folder / "shot.png").string() + "\"}").c_str());
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
 }
 
 class PadCommands : public testing::Test {

@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <vector>
 
+#include "enhance/widescreen.h"
+#include "enhance/widescreen_game.h"
 #include "frontend/frame_pacing.h"
 #include "frontend/frame_step.h"
 #include "frontend/host_events.h"
@@ -170,6 +172,27 @@ TEST_F(Present, GamesAndMoviesAreShownInTheSamePosition) {
                 << c.lines << " lines from " << c.first_line << (movie ? ", movie" : "");
         }
     }
+}
+
+// A still image may have another width than the game before it, and is often uploaded without
+// setting a drawing area.
+TEST_F(Present, WidescreenFollowsAChangeOfWidth) {
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
+    set_display(WIDTH_320, 0, 0, 240);
+    gpu_write_gp0(GP0_AREA_START);
+    gpu_write_gp0(GP0_AREA_END | 239 << 10 | 319);
+    EXPECT_EQ(pixel(shown(), 500, 240), 0u);
+    fill_with_white(640, 240);
+    constexpr uint32_t WIDTH_640 = 3;
+    gpu_write_gp1(GP1_DISPLAY_MODE | WIDTH_640);
+    const ImageFile image = shown();
+    EXPECT_EQ(pixel(image, 40, 240), 0u);  // the margins
+    EXPECT_EQ(pixel(image, 600, 240), 0u);
+    EXPECT_NE(pixel(image, 100, 240), 0u);
+    EXPECT_NE(pixel(image, 540, 240), 0u);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
 }
 
 TEST_F(Present, ShowsBlackOnceWhenTheDisplayIsOff) {
