@@ -345,9 +345,29 @@ void show_staged(const StagedImage& picture) {
     show(presents.last, false);
 }
 
+// The game may already be drawing its next frame where the last one was. What the console displays
+// now is complete.
+void follow_display(VramImage& picture) {
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    const int x = int(display.display_x);
+    if (display.blanked || display.depth24 || display.height <= 0 ||
+        (picture.wide && !hw_wide_surface(x))) {
+        return;
+    }
+    picture.x = x;
+    picture.y = int(display.display_y);
+    picture.height = display.height;
+    picture.lines = display.height / gpu_rows_per_line();
+    if (!picture.wide) {
+        picture.width = int(display.width);
+    }
+}
+
 void redisplay() {
     if (vk_state.device) {
         hw_vram_flush();
+        follow_display(presents.last_vram);
         show(presents.last_of_vram ? source_of(presents.last_vram) : presents.last, false);
     }
 }
