@@ -267,10 +267,11 @@ bool host_keymap_down(int hotkey, const bool* keys, uint16_t modifiers) {
 }
 
 void host_keymap_label(int hotkey, char* text, size_t size) {
-    const std::vector<Binding>& list = bindings_of(hotkey);
     std::string label;
-    if (!list.empty()) {
-        label = prefixes(list[0].modifiers) + label_of_key(list[0].key);
+    for (const Binding& binding : bindings_of(hotkey)) {
+        if (label.empty() && !belongs_to_pad(hotkey, binding, binding.modifiers)) {
+            label = prefixes(binding.modifiers) + label_of_key(binding.key);
+        }
     }
     std::snprintf(text, size, "%s", label.c_str());
 }

@@ -350,6 +350,9 @@ TEST_F(GamepadTest, KeysOfAnAbsentPlayerAreFree) {
         g_players[1].kind = device;
         EXPECT_EQ(host_keymap_match_event(HOTKEY_TURBO, '\t', SDL_SCANCODE_TAB, 0),
                   device == INPUT_NONE);
+        char label[32];
+        host_keymap_label(HOTKEY_TURBO, label, sizeof label);
+        EXPECT_STREQ(label, device == INPUT_NONE ? "TAB" : "");
     }
 }
 

@@ -376,7 +376,7 @@ void draw() {
     text(canvas, 24, 14, ACCENT, 2, "SAVE STATES");
     char key[32] = "";
     host_keymap_label(HOTKEY_SAVESTATE_MENU, key, sizeof key);
-    text(canvas, 432, 18, SOFT, 1, std::string(*key ? key : "F7") + " MENU");
+    text(canvas, 432, 18, SOFT, 1, *key ? std::string(key) + " MENU" : "");
 
     const int first = std::clamp(menu.slot - 1, 0, SAVE_SLOTS - VISIBLE_SLOTS);
     text(canvas, 24, 34, 0xFF7F8796, 1,
