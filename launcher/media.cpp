@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <fstream>
 #include <iterator>
+#include <utility>
 
 #include "launcher/model_parts.h"
 #include "settings/folders.h"
@@ -297,10 +298,15 @@ void launcher_model_select_disc(LauncherModel& m, int disc) {
 }
 
 void launcher_model_set_disc_path(LauncherModel& m, int disc, std::string_view path) {
-    if (is_disc(m, disc)) {
-        m.disc_paths[size_t(disc)] = std::string(path);
-        if (disc == m.disc_selected) {
-            launcher_model_set_rom(m, launcher_model_disc_path(m, disc));
+    if (!is_disc(m, disc)) {
+        return;
+    }
+    std::string& own = m.disc_paths[size_t(disc)];
+    const std::string previous = std::exchange(own, std::string(path));
+    if (disc == m.disc_selected) {
+        launcher_model_set_rom(m, launcher_model_disc_path(m, disc));
+        if (!launcher_model_disc_accepted(m)) {
+            own = previous;
         }
     }
 }

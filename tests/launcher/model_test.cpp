@@ -184,6 +184,10 @@ TEST_F(LauncherTest, KeepsRejectedDiscsOutOfTheSet) {
     EXPECT_EQ(m.rom_path, other_game);  // shown with the reason
     EXPECT_EQ(m.disc_selected, 0);
     EXPECT_EQ(launcher_model_disc_path(m, 0), first);  // what is saved for the next run
+
+    launcher_model_set_disc_path(m, 0, other_game);  // in the setup's list of discs
+    EXPECT_EQ(m.rom_path, other_game);
+    EXPECT_EQ(launcher_model_disc_path(m, 0), first);
 }
 
 TEST_F(LauncherTest, RemembersTheDiscForTheNextRun) {
