@@ -37,8 +37,8 @@ struct {
     BiosCallRing bios_calls;
     uint64_t bios_call_counts[3][256];
 
-    // Follows the newest BIOS call until it reaches the kernel's function. Only then is BIOS_CALLS
-    // armed, because it slows the guest down.
+    // Follows the newest BIOS call until it reaches the kernel's function. BIOS_CALLS is only armed
+    // during that time, because it slows the guest down.
     struct {
         uint32_t at;  // physical
         int jumps;    // since the vector
