@@ -138,7 +138,7 @@ std::filesystem::path state_folder(const LaunchState& launch, const char* bios) 
     std::filesystem::path other;
     for (int disc = 1; disc <= cdrom_disc_roster_count(); ++disc) {
         const uint32_t code_crc32 = boot_code_crc32(cdrom_disc_roster_path(disc));
-        belongs |= code_crc32 == launch.game_code_crc32;
+        belongs |= code_crc32 && code_crc32 == launch.game_code_crc32;
         if (other.empty() && code_crc32 && has_states(folder_for(code_crc32))) {
             other = folder_for(code_crc32);
         }
