@@ -95,6 +95,17 @@ TEST_F(LauncherStage, RecognisesTheDiscThatAModReplaces) {
     cdrom_disc_roster_set(nullptr, 0, 0);
 }
 
+TEST_F(LauncherStage, RecognisesARenamedCopyOfADisc) {
+    launch_.game.discs = {folder_ / "first.cue", folder_ / "second.cue"};
+    launch_.game.disc_serials = {"SCUS-00001", "SCUS-97731"};
+    launch_.session_disc = launch_.disc;
+    EXPECT_EQ(connect_devices(launch_), std::nullopt);
+    EXPECT_EQ(launch_.selected_disc, 2);
+    EXPECT_EQ(cdrom_disc_roster_path(1), launch_.game.discs[0]);
+    EXPECT_EQ(cdrom_disc_roster_path(2), launch_.disc);
+    cdrom_disc_roster_set(nullptr, 0, 0);
+}
+
 // Without a disc, the console may run something that isn't part of the set, such as the BIOS's
 // menu.
 TEST_F(LauncherStage, UsesTheSetsSaveStatesOnlyForItsPrograms) {
