@@ -232,6 +232,21 @@ TEST_F(Exceptions, DelaysUnacknowledgedInterrupts) {
     EXPECT_EQ(s_trace.size(), 2u);
 }
 
+// The handler has started the next transfer, and that has already ended.
+TEST_F(Exceptions, DontDelayALineThatWasRaisedAgainByItsHandler) {
+    s_functions[HANDLER] = [](CPUState* cpu) {
+        acknowledge(IRQ_DMA);
+        psx_irq_raise(IRQ_DMA, 0);
+        s_trace.push_back(1);
+        return_from_exception(cpu);
+    };
+    psx_irq_raise(IRQ_DMA, 0);
+    continue_at(MAIN);
+    psx_cpu_charge(200);
+    continue_at(MAIN);
+    EXPECT_EQ(s_trace.size(), 2u);
+}
+
 TEST_F(Exceptions, SoftwareInterruptsAndMasks) {
     s_functions[HANDLER] = [](CPUState* cpu) {
         s_trace.push_back(int(cpu->cop0[COP0_CAUSE]));

@@ -29,6 +29,7 @@
 
 uint32_t i_stat, i_mask;
 uint64_t g_mmio_access_count;
+uint64_t g_irq_ack_count;
 uint64_t g_vblank_ack_count;
 uint64_t g_io_openbus_reads, g_io_openbus_writes;
 int32_t g_shadow_mmio_watch;
@@ -171,9 +172,9 @@ uint32_t read(uint32_t phys) {
 void acknowledge_interrupts(uint32_t keep) {
     const uint32_t before = i_stat;
     i_stat &= keep | ~IRQ_LINES;
-    if (before & ~i_stat & (1u << IRQ_VBLANK)) {
-        g_vblank_ack_count++;
-    }
+    const uint32_t acknowledged = before & ~i_stat;
+    g_irq_ack_count += acknowledged != 0;
+    g_vblank_ack_count += acknowledged >> IRQ_VBLANK & 1;
     psx_irq_refresh_cause_ip2();
 }
 
