@@ -82,7 +82,6 @@ struct TextImage {
 struct MessageSeparator {
     uint32_t address;
     std::vector<uint8_t> source = {0x40, 0x81};
-    bool done = false;
 };
 
 struct TranslationTables {
