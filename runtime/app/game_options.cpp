@@ -176,7 +176,7 @@ void game_options_save_now() {
         const bool in_ram =
             field.initialised || !field.option.init_store_pc || state_switches() != 0;
         if (!in_ram && !field.valid) {
-            continue;  // the game's own default must remain
+            continue;  // an entry would replace the game's own default
         }
         const bool kept = !in_ram || (at_start[i].valid && now == at_start[i].loaded);
         const uint32_t value = kept ? field.loaded : now;

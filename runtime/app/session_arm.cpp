@@ -134,16 +134,16 @@ std::filesystem::path state_folder(const LaunchState& launch, const char* bios) 
     if (has_states(folder)) {
         return folder;
     }
-    bool belongs = false;  // a program that a mod has changed isn't in the set
+    bool is_in_set = false;  // stays false if a mod has changed the program
     std::filesystem::path other;
     for (int disc = 1; disc <= cdrom_disc_roster_count(); ++disc) {
         const uint32_t code_crc32 = boot_code_crc32(cdrom_disc_roster_path(disc));
-        belongs |= code_crc32 && code_crc32 == launch.game_code_crc32;
+        is_in_set |= code_crc32 && code_crc32 == launch.game_code_crc32;
         if (other.empty() && code_crc32 && has_states(folder_for(code_crc32))) {
             other = folder_for(code_crc32);
         }
     }
-    return belongs && !other.empty() ? other : folder;
+    return is_in_set && !other.empty() ? other : folder;
 }
 
 void configure_save_states(const LaunchState& launch) {

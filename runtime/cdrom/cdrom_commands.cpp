@@ -111,8 +111,9 @@ uint32_t cdda_track_at(uint32_t lba) {
     return found;
 }
 
-// Returns where to play from if the guest has selected this position. GetTD only reports the second
-// in which a track starts. Without a pregap, the beginning of that second is in the previous track.
+// Returns where to play from if the guest has selected this position. It may mean the next track:
+// GetTD only reports the second in which a track starts, and without a pregap, the beginning of
+// that second is in the previous track.
 uint32_t cdda_start_for(uint32_t lba) {
     const uint32_t next = iso_cdda_track_start_lba(disc, cdda_track_at(lba) + 1);
     const bool same_second = next > lba && next - lba < DISC_FRAMES_PER_SECOND;

@@ -56,8 +56,8 @@ PortGamepads gamepads_for_ports() {
 }
 
 bool is_wheel(SDL_Gamepad* gamepad, std::string name) {
-    // Thrustmaster also makes gamepads. Unlike its wheels, they have a right stick, and only the
-    // rest of the name can tell that such a device is a wheel.
+    // Thrustmaster makes wheels and gamepads. A device with a right stick is probably a gamepad, so
+    // only the rest of its name can identify it as a wheel.
     constexpr std::string_view MAKER = "thrustmaster";
     const size_t maker = ascii_lower(name).find(MAKER);
     if (maker != name.npos && SDL_GamepadHasAxis(gamepad, SDL_GAMEPAD_AXIS_RIGHTX)) {

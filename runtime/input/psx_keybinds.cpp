@@ -293,7 +293,7 @@ std::string keyboard_label(int code) {
     constexpr SDL_Keycode LAST_CHARACTER = 0x10FFFF;
     const char* name = key > ' ' && key <= LAST_CHARACTER ? SDL_GetKeyName(key) : "";
     if (may_differ && !(name && *name)) {
-        name = SDL_GetScancodeName(SDL_Scancode(code));  // even if the file can't contain it
+        name = SDL_GetScancodeName(SDL_Scancode(code));  // key_name() may only have a number
     }
     return name && *name ? name : key_name(code);
 }
@@ -422,7 +422,8 @@ void psx_keybinds_assign(int player, int action, int slot, int code) {
             codes[target] = code;
             others[target] = others[target] == code ? 0 : others[target];
         };
-        // If both have no key in this slot, they share it only if they also share the other one.
+        // If neither the D-pad direction nor the stick has a key in this slot, they only count as
+        // sharing their keys if those in the other slot are the same.
         if (action < DPAD_ACTIONS && codes[size_t(action)] == codes[stick] &&
             (codes[stick] != 0 || others[size_t(action)] == others[stick])) {
             bind(stick);

@@ -212,7 +212,7 @@ const uint8_t* resource_sectors(const char* id, uint64_t offset, uint32_t count,
     return bytes + offset;
 }
 
-// Finds one of the disc's own audio tracks on this disc.
+// Sets where this disc has the audio track number `track.disc_track`, if it has one.
 void find_source(RuntimeMods::AudioTrack& track, const PS1::ISOReader& disc) {
     const uint32_t number = track.disc_track;
     track.source_lba = track.source_count = 0;
@@ -224,7 +224,7 @@ void find_source(RuntimeMods::AudioTrack& track, const PS1::ISOReader& disc) {
     }
 }
 
-// Sets the track's start.
+// Appends the track after the others, and sets `start` to its first sector, or 0 on failure.
 bool append_audio_track(RuntimeMods::AudioTrack track, uint32_t* start) {
     auto& tracks = mods().audio_tracks;
     *start = 0;

@@ -430,7 +430,7 @@ int psx_mod_set_function_replacement(uint32_t address, PsxModFunctionReplacement
     if (old != all.end()) {
         if (callback) {
             old->callback = callback;
-            // There is no active plugin while a replacement runs, which may change itself.
+            // A replacement may change itself while it runs. No plugin is active then.
             old->plugin = plugin ? plugin : old->plugin;
         } else {
             all.erase(old);

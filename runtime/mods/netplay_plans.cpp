@@ -128,8 +128,8 @@ bool align_with_offer(const PsxLobbyMatchCaps& offer, bool& changed, std::string
                 continue;
             }
             changed = true;
-            // Set the options first: while the feature is off, the player's own may violate its
-            // constraints.
+            // Set the options first: the player's own may violate the feature's constraints, which
+            // would keep it from being switched on.
             const bool ready =
                 !wanted || feature.legacy ||
                 feat_csv_apply_options(manager, id, feature.id, (*offered)->features, error);

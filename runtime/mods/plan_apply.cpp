@@ -296,12 +296,12 @@ void mod_runtime_on_savestate_loaded() {
     if (changes_code) {
         record_changed_code();  // not done yet if this session hasn't started the executable
     }
-    const bool has_changes = mods.loaded_code == mods.changed_code;
+    const bool state_has_changes = mods.loaded_code == mods.changed_code;
     undo_loaded_code();
     if (!is_active) {
         return;
     }
-    if (changes_code && !has_changes) {
+    if (changes_code && !state_has_changes) {
         apply_to_loaded_state();
     }
     if (!is_started) {

@@ -54,8 +54,8 @@ bool read_thumbnail(const std::filesystem::path& path, uint32_t* pixels);
 
 // Saves the .cards file, which says which memory cards are inserted.
 void save_card_paths(const std::filesystem::path& path);
-// Returns true if the same card is inserted in this slot now. Returns false if there is no such
-// file.
+// Returns true if this memory card slot still has the card that the .cards file names. Returns
+// false without that file.
 bool has_same_card(const std::filesystem::path& path, int slot);
 
 // Save and load the .hdres file. `slot` is only used in messages.

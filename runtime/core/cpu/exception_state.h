@@ -65,7 +65,7 @@ struct State {
     uint32_t compiled_resume_pc;  // where it resumes after checks that the interpreter doesn't make
     uint64_t last_check_cycle = NEVER_CHECKED;
     uint64_t holdoff_until;  // 0: none
-    uint32_t postponed;      // checks that have postponed the pending interrupt
+    uint32_t postponed;      // number of checks that have postponed the pending interrupt
     uint16_t last_block_reason = BLOCK_NONE_YET;
     uint32_t last_istat;        // I_STAT at the last full check, to record changes
     uint64_t next_maintenance;  // from this cycle on, a check polls for requests again

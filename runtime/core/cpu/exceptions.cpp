@@ -53,10 +53,11 @@ bool can_resume_at(uint32_t pc) {
 
 // Returns the address at which the guest can be interrupted if it continues at `pc`, or 0 if the
 // interrupt has to wait for the next check. The console executes a GTE command even if it is
-// interrupted there, so handlers return to the instruction after it, and here the command would be
-// lost. A loop may begin with a command and have no other check: after a few rounds, the command is
-// executed here, and the guest is interrupted in the middle of the loop. This isn't done
-// immediately, because host code may be waiting for a call to return to `pc`, and would miss it.
+// interrupted there, so handlers return to the instruction after it. If this program interrupted
+// the guest before a command, the command would never be executed. A loop that begins with a
+// command may have no other check, so after MAX_POSTPONED checks, this function executes the
+// command itself. It doesn't do so immediately, because host code may be waiting for a call to
+// return to `pc`.
 uint32_t place_for_interrupt(CPUState* cpu, uint32_t pc) {
     uint32_t word = 0;
     while (psx_peek_word(pc, &word) && is_gte_command(Instruction(word))) {

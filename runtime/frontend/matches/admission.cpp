@@ -65,7 +65,8 @@ PsxNetPad neutral_pad() {
 PsxNetPad capture_local_pad(int player) {
     PsxNetPad pad;
     const bool captured = capture_pad_slot_exclusive(player, &pad);
-    psx_netplay_pad_trace_dev(player, !captured || player != (psx_netplay_input_player() == 1));
+    const int chosen_player = psx_netplay_input_player() == 1;
+    psx_netplay_pad_trace_dev(player, !captured || player != chosen_player);
     if (!captured) {
         return neutral_pad();
     }

@@ -356,8 +356,8 @@ void mark_found(auto& text) {
     text.done = true;
 }
 
-// A space alone may belong to any text. Once it has been found, the characters before it must be
-// the same, too.
+// A space alone may belong to any text. From now on, the separator is only recognised if the
+// characters before it are the same, too.
 void mark_found(MessageSeparator& separator) {
     constexpr size_t BYTES = 10;
     while (separator.source.size() < BYTES) {
@@ -366,8 +366,8 @@ void mark_found(MessageSeparator& separator) {
 }
 
 // Replaces the game's own texts in RAM. They may appear there again, because games load the same
-// program or overlay more than once. In a loaded state, some texts may already be translated: they
-// are only registered again.
+// program or overlay more than once. In a loaded state, some texts may already be translated: these
+// only have to be registered again, which patch() does.
 void replace_texts(bool state_was_loaded) {
     const auto replace = [=](auto& text) {
         if (ram_contains(text.address, text.source) ||
@@ -539,7 +539,7 @@ void text_xlate_turn_off() {
 
 void text_xlate_on_savestate_loaded() {
     if (state.translates) {
-        // Immediately, because the copy with which the program's code in RAM will be compared
+        // This can't wait: the program's code in RAM is about to be compared with an image that
         // already contains the translations.
         replace_texts(true);
         // Images are replaced later, because texture packs first have to recognise the state's

@@ -345,8 +345,8 @@ void show_staged(const StagedImage& picture) {
     show(presents.last, false);
 }
 
-// The game may already be drawing its next frame where the last one was. What the console displays
-// now is complete.
+// Changes `picture` to what the console displays now, because the game may already be drawing its
+// next frame where the last one was.
 void follow_display(VramImage& picture) {
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
