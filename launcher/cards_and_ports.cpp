@@ -10,8 +10,9 @@
 
 namespace {
 
-// Returns why the settings can't remember a card, or "" if they can. They are saved as UTF-8: the
-// next start would not find a file whose name contains other bytes, and create an empty card.
+// Returns why a memory card's path can't be saved in the settings, or "" if it can. The settings
+// are UTF-8: if the path contained other bytes, the next start would not find the card, and would
+// create an empty one.
 const char* path_problem(const LauncherModel& m, std::string_view path) {
     if (path.size() >= sizeof m.settings.memcard_path[0]) {
         return "The path of that memory card is too long.";
@@ -19,7 +20,8 @@ const char* path_problem(const LauncherModel& m, std::string_view path) {
     const std::string saved = TessaruneV4::relative_to_folder(path, m.program_folder);
     for (size_t at = 0; at < saved.size(); at += utf8_decode(saved, at).length) {
         if (utf8_decode(saved, at).is_broken()) {
-            return "That name contains invalid characters. Rename the file or its folder first.";
+            return "The path of that memory card contains invalid characters. Rename the "
+                   "file or its folder first.";
         }
     }
     return "";
