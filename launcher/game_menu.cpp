@@ -182,9 +182,9 @@ int change_mod(GameMenuMods::Entry& mod, int value) {
     return is_live;
 }
 
-// Returns 0 if it has set a status message, because the menu would replace it with its own. Unless
-// `may_restart` is set, the answer's restart flags are ignored: they belong to an earlier choice,
-// which may be waiting for the next start.
+// Applies `menu.video`. Returns 0 if it has set a status message, because the menu would replace it
+// with its own. If `may_restart` is false, the restart that the frontend asks for is due to an
+// earlier choice, and is ignored.
 int apply_video(bool may_restart) {
     // AFTER_MATCH is explained in frontend/menus/menu_host.h; ANY_RESTART contains all
     // RESTART_FOR_... flags.

@@ -140,8 +140,8 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
     launcher_binds_load(m.controls, m.game.config_path, m.game.keybinds_path);
     s_shown = m.settings;
     if (settings && m.game.analog_pads_allowed) {
-        // The game would use the original modes, for example an analog pad for a keyboard player.
-        // So a corrected mode counts as a change.
+        // The launcher may have corrected a pad mode, for example to digital for a keyboard player.
+        // This counts as a change, so that the game uses the corrected mode, too.
         std::ranges::copy(settings->pad_mode, s_shown.pad_mode);
     }
     launcher_boot_timing_mark("bui:model+binds_ready");

@@ -301,12 +301,12 @@ void launcher_model_set_disc_path(LauncherModel& m, int disc, std::string_view p
     if (!is_disc(m, disc)) {
         return;
     }
-    std::string& own = m.disc_paths[size_t(disc)];
-    const std::string previous = std::exchange(own, std::string(path));
+    std::string& located = m.disc_paths[size_t(disc)];
+    const std::string previous = std::exchange(located, std::string(path));
     if (disc == m.disc_selected) {
         launcher_model_set_rom(m, launcher_model_disc_path(m, disc));
         if (!launcher_model_disc_accepted(m)) {
-            own = previous;
+            located = previous;
         }
     }
 }

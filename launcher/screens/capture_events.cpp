@@ -199,7 +199,7 @@ void capture_event(LauncherModel& m, const SDL_Event& event) {
         }
         return;
     }
-    // The player may not have a keyboard to press the key, or Escape.
+    // While the launcher waits for a key, a gamepad can cancel: there may be no keyboard.
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN && !m.capture_pad &&
         event.gbutton.button == SDL_GAMEPAD_BUTTON_EAST) {
         cancel_captures(m);

@@ -204,7 +204,9 @@ class _FunctionEmitter:
         # If the next instruction must not see this one's result yet: its register, and the C variable
         # that keeps the value until then.
         self.delayed_result = None
-        self.arriving_result = None  # the previous instruction's result, if it is only arriving now
+        # If the previous instruction's result only reaches its register after this instruction: that
+        # register, and the C variable.
+        self.arriving_result = None
         self.loop_registers = frozenset()
 
     def _choose_locals(self):
@@ -700,10 +702,10 @@ class _FunctionEmitter:
             self._write_gte("data", instruction.rt, word)
             return
         if name in ("lwl", "lwr"):
-            old = self._read_register(instruction.rt)
+            merged_with = self._read_register(instruction.rt)
             if self.arriving_result and self.arriving_result[0] == instruction.rt:
-                old = self.arriving_result[1]
-            loaded = self.dialect.unaligned_load(name, where, old, instruction)
+                merged_with = self.arriving_result[1]
+            loaded = self.dialect.unaligned_load(name, where, merged_with, instruction)
         elif name == "lw" and self.dialect.times_loads(self.function):
             loaded = (f"psx_cyc_load_word(cpu, {where}, {instruction.rt}, "
                       f"0x{instruction.reads & 0xFFFFFFFF:08X}u)")

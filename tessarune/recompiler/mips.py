@@ -151,8 +151,8 @@ def depends_on_load_delay(load, following):
     """Returns True if the load delay matters: loads, and moves from a coprocessor, only change their
     register one instruction later. It matters if the following instruction reads that register, or
     loads it again, because the first value then never arrives. The exception is the second half of an
-    unaligned load, which is merged with what the first half has loaded. But its address comes from the
-    old value."""
+    unaligned load, which is merged with what the first half has loaded. If it also takes its address
+    from that register, the delay matters after all: the address is the old value."""
     if not _has_load_delay(load):
         return False
     affected = following.reads

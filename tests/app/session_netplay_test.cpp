@@ -79,10 +79,10 @@ TEST_F(Netplay, BothPadsAreConnectedWhateverDevicesThePlayerHas) {
     EXPECT_TRUE(sio_get_pad_connected(1));
 }
 
-TEST_F(Netplay, RulesForDiscsApplyToThePlayersOwn) {
+TEST_F(Netplay, RulesForDiscsApplyToThePlayersOwnDisc) {
     g_disc_rules.defaults.required_toc_fingerprint =
         TessaruneV4::identify_disc(launch_.disc).toc_fingerprint;
-    TestDisc derived;  // by a mod
+    TestDisc derived;  // what a mod has made from the player's disc
     derived.data.resize(derived.data.size() + 1, Bytes(SECTOR_BYTES));
     launch_.session_disc = derived.write_cue(folder_, "derived");
     EXPECT_THAT(refusal(), HasSubstr("netplay start failed (-1)"));

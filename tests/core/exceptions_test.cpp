@@ -164,7 +164,7 @@ TEST_F(Exceptions, AHandlerCanBeInterrupted) {
     EXPECT_EQ(g_irqctx_ring[g_irqctx_ring.total() - 1].epc, HANDLER + 4);
 }
 
-// Handlers take a GTE command at EPC for one that has already run, as on the console.
+// Handlers assume that a GTE command at EPC has already run, as on the console.
 TEST_F(Exceptions, InterruptsWaitUntilAGteCommandHasRun) {
     constexpr uint32_t RTPS = 0x4A180001;
     psx_write_word(MAIN, RTPS);
@@ -232,7 +232,7 @@ TEST_F(Exceptions, DelaysUnacknowledgedInterrupts) {
     EXPECT_EQ(s_trace.size(), 2u);
 }
 
-// The handler has started the next transfer, and that has already ended.
+// A handler may start the next DMA transfer, which can end before the handler does.
 TEST_F(Exceptions, DontDelayALineThatWasRaisedAgainByItsHandler) {
     s_functions[HANDLER] = [](CPUState* cpu) {
         acknowledge(IRQ_DMA);

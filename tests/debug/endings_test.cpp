@@ -208,7 +208,7 @@ TEST_F(Endings, ToolsCanStillSendRequestsAfterAFatalHalt) {
     EXPECT_EQ(report()["reason"], "lost");
 }
 
-// Otherwise, tools would reach another game.
+// If the inspector kept running, tools would reach the other game that uses the port.
 TEST_F(Endings, TheInspectorFailsIfItsPortIsTaken) {
     const auto start = [] {
         begin();

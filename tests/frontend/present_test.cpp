@@ -174,8 +174,8 @@ TEST_F(Present, GamesAndMoviesAreShownInTheSamePosition) {
     }
 }
 
-// A still image may have another width than the game before it, and is often uploaded without
-// setting a drawing area.
+// A still image may be wider than the frames before it, and games often upload it without setting a
+// drawing area.
 TEST_F(Present, WidescreenFollowsAChangeOfWidth) {
     widescreen_set_game({.full_2d = true});
     gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
@@ -230,7 +230,7 @@ TEST_F(Present, KeepsDrawingAMenuOverBlack) {
     EXPECT_EQ(after.presents_ok, before.presents_ok + 2);
 }
 
-// The sound of a late game may stay late as well.
+// If the game counted as late, its sound might stay late, too.
 TEST_F(Present, GameIsNeverLateWhileInterpolationSetsThePace) {
     static constexpr FrameInterpolation INTERPOLATION = {.update_rates = [](double, double) {},
                                                          .suspend = [](bool) {},

@@ -67,7 +67,7 @@ TEST_F(DerivedDisc, IsBuiltOnceAndKeepsTheOtherTracks) {
 TEST_F(DerivedDisc, KeepsTracksInFilesOfTheirOwn) {
     const std::filesystem::path music = folder.write("music.bin", "");
     folder.write("disc.cue",
-                 "\xEF\xBB\xBF"  // some editors begin files with this mark
+                 "\xEF\xBB\xBF"  // a byte order mark, which some editors add
                  "FILE \"disc.bin\" BINARY\n  TRACK 01 MODE2/2352\n    INDEX 01 00:00:00\n"
                  "FILE \"MUSIC.BIN\" BINARY\n  TRACK 02 AUDIO\n    INDEX 01 00:00:00\n");
     ASSERT_TRUE(install_plan(plan, false, &error)) << error;
@@ -77,7 +77,7 @@ TEST_F(DerivedDisc, KeepsTracksInFilesOfTheirOwn) {
     EXPECT_EQ(content(sheet.files[0].path), "the disc, changed");
     EXPECT_EQ(sheet.files[1].path, music);
 
-    // A sheet can't name a file in this folder, so the disc runs without music.
+    // CUE sheets can't contain paths with quotation marks, so the disc runs without music.
     const std::filesystem::path quoted = folder / "a \"b\"";
     std::filesystem::create_directory(quoted);
     for (const char* name : {"disc.bin", "music.bin", "disc.cue"}) {

@@ -224,7 +224,8 @@ TEST_F(DiscChanges, AppendAudioTracks) {
     EXPECT_FALSE(iso_read_cdda_sector(disc, 153, raw, sizeof raw));
 }
 
-// A mod keeps the disc's own music next to its new music. Another disc may have it elsewhere.
+// A mod can keep some of the disc's own tracks. The other discs of the set may have theirs in other
+// places.
 TEST_F(DiscChanges, KeepTheAudioTracksOfTheInsertedDisc) {
     std::string sheets[2];
     for (const uint32_t number : {1, 2}) {

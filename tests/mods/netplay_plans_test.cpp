@@ -172,7 +172,7 @@ TEST_F(NetplayPlans, NeverReplaceTheSavedSelection) {
     EXPECT_EQ(mods.package_manager.feature_option_value("look", "look", "size"), "7");
 }
 
-TEST_F(NetplayPlans, ReplaceThePlayersSettingsByTheHosts) {
+TEST_F(NetplayPlans, ReplaceThePlayersSettingsWithTheHosts) {
     const PSXModNetplayProfile settings = {
         .package_id = "p", .version = "1", .settings_package = "game", .settings_feature = "a"};
     profile = &settings;

@@ -142,7 +142,7 @@ TEST_F(Admission, EndsTheMatchWhenTheWindowIsClosed) {
     SDL_Quit();
 }
 
-// The host can open the save-state menu, while the others wait.
+// The host can open the save-state menu, while the other players wait.
 TEST_F(Admission, KeepsTheConnectionAliveWhileAMenuIsOpen) {
     static int rounds;
     rounds = 3;

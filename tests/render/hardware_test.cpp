@@ -815,7 +815,7 @@ TEST_P(Hardware, AnUnchangedFrameIsNotPresentedAgain) {
     EXPECT_EQ(shown(240), 0);
 }
 
-// The game may already be drawing its next frame where the last one was.
+// The display has moved to the next frame, and the game may already be drawing over the last one.
 TEST_P(Hardware, APauseShowsACompleteFrame) {
     if (!vulkan()) {
         return;

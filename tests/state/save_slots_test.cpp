@@ -143,7 +143,7 @@ TEST_F(SaveSlotsTest, ReportsASwappedCardAfterLoading) {
     };
     const uint8_t is_new = serial::CardSession::FLAG_NEW;
     insert("a.mcd");
-    insert("b.mcd");  // all cards are older than the state
+    insert("b.mcd");  // created now, so that it isn't newer than the state
     insert("a.mcd");
     serial::cards[0].flag = serial::cards[1].flag = 0;  // the game has written to both cards
     ASSERT_TRUE(save(0));

@@ -35,7 +35,7 @@ def main(folder):
         disc = Disc(f"SECOND_GAME_{number}")
         disc.add("SYSTEM.CNF", f"BOOT = cdrom:\\SCES_990.0{number};1\r\nTCB = 4\r\nEVENT = 10\r\n".encode())
         boot_program = program.executable()
-        if number == 2:  # its program differs by one byte
+        if number == 2:  # the programs of the two discs differ by one byte
             boot_program = boot_program.replace(b"second game: disc", b"Second game: disc")
         disc.add(f"SCES_990.0{number}", boot_program)
         (folder / f"SCES_990.0{number}").write_bytes(boot_program)

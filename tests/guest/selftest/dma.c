@@ -52,7 +52,7 @@ static bool wait_for_drawing(uint32_t* table) {
     DMA_INTERRUPTS = 1 << 23 | 1 << (16 + DMA_GPU);  // enabled, for this channel
     I_MASK |= IRQ_DMA;
     GP1 = GP1_DMA_TO_GPU;
-    wait_for_vblank();  // so that none comes before `drawing` is set
+    wait_for_vblank();  // the next VBlank then comes after `drawing` is set
     DMA_ADDRESS(DMA_GPU) = (uint32_t)&table[ENTRIES - 1];
     DMA_BLOCKS(DMA_GPU) = 0;
     DMA_CONTROL(DMA_GPU) = DMA_START | DMA_LIST | DMA_FROM_RAM;
