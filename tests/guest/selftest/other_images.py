@@ -1,13 +1,12 @@
 #!/usr/bin/env python3
-"""Makes BIOS images for the self-test that weren't translated beforehand: other_images.py TOOLCHAIN_FOLDER
+"""Makes BIOS images for the self-test that weren't translated beforehand: other_images.py FOLDER DESCRIPTION
 
-They are copies of the built-in BIOS:
+They are copies of the built-in BIOS, except for their last four bytes:
 
-    bios/scph5501.bin        its last four bytes give it the CRC-32 of a known model
-    bios/scph1001_twin.bin   has the CRC-32 of another model. The program looks for images of that model, but not
-                             under this name, so it only uses this one on request
+    FOLDER/scph5501.bin        has the CRC-32 of a known model
+    FOLDER/scph1001_twin.bin   has the CRC-32 of another model
 
-TOOLCHAIN_FOLDER/bios/scph1001.toml describes scph1001_twin.bin, and lets the runtime handle kernel calls.
+The file DESCRIPTION describes scph1001_twin.bin, and lets the runtime handle kernel calls.
 """
 
 import hashlib
@@ -61,13 +60,14 @@ def other_description(text, image):
     return text
 
 
-def main(toolchain):
+def main(folder, description):
+    folder, description = pathlib.Path(folder), pathlib.Path(description)
+    for path in (folder, description.parent):
+        path.mkdir(parents=True, exist_ok=True)
     image = (BIOS / "openbios.bin").read_bytes()
     twin = with_crc(image, SCPH1001_CRC)
-    (BIOS / "scph1001_twin.bin").write_bytes(twin)
-    (BIOS / "scph5501.bin").write_bytes(with_crc(image, SCPH5501_CRC))
-    description = pathlib.Path(toolchain) / "bios/scph1001.toml"
-    description.parent.mkdir(parents=True, exist_ok=True)
+    (folder / "scph1001_twin.bin").write_bytes(twin)
+    (folder / "scph5501.bin").write_bytes(with_crc(image, SCPH5501_CRC))
     description.write_text(other_description((BIOS / "openbios.toml").read_text(), twin))
 
 
