@@ -195,6 +195,24 @@ TEST_F(Present, WidescreenFollowsAChangeOfWidth) {
     widescreen_set_game({});
 }
 
+// Some games set the drawing area before they flip the display, and draw for several VBlanks.
+TEST_F(Present, WidescreenKeepsItsMarginsInSlowFrames) {
+    widescreen_set_game({.full_2d = true});
+    gpu_ws_configure(16, 9, WIDESCREEN_NATIVE_WIDE);
+    set_display(WIDTH_320, 0, 0, 240);
+    gpu_write_gp0(GP0_AREA_START | 8);
+    gpu_write_gp0(GP0_AREA_END | 239 << 10 | 319);
+    gpu_write_gp1(GP1_DISPLAY_START | 320);
+    show_guest_frame();
+    gpu_write_gp0(0x60FFFFFF);  // a rectangle that extends into the right margin
+    gpu_write_gp0(300);
+    gpu_write_gp0(240 << 16 | 100);
+    gpu_write_gp1(GP1_DISPLAY_START);
+    EXPECT_NE(pixel(shown(), 630, 240), 0u);
+    gpu_ws_configure(4, 3, WIDESCREEN_OFF);
+    widescreen_set_game({});
+}
+
 TEST_F(Present, ShowsBlackOnceWhenTheDisplayIsOff) {
     set_display(WIDTH_320, 0, 0, 240);
     gpu_write_gp1(DISPLAY_OFF);

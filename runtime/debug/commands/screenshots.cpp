@@ -71,7 +71,7 @@ const char* write_wide_png(const std::string& path, int* width, int* height) {
     if (display.blanked || display.width == 0 || display.height <= 0) {
         return "display disabled";
     }
-    ws_nw_sync_target();  // the width may have changed since the last drawing area was set
+    ws_nw_sync_width();
     const int scale = std::max(gr_scale(), 1);
     const uint32_t local_width = gpu_ws_netplay_local_viewport_width();
     const uint32_t columns = local_width ? local_width : display.width + extra;
