@@ -254,7 +254,7 @@ TEST_F(Present, GameIsNeverLateWhileInterpolationSetsThePace) {
                                                          .suspend = [](bool) {},
                                                          .controls_pacing = [] { return true; },
                                                          .count = nullptr};
-    Presenter interpolating = SOFTWARE_PRESENTER;
+    static Presenter interpolating = SOFTWARE_PRESENTER;  // in use until the fixture's end
     interpolating.interpolation = &INTERPOLATION;
     set_presenter(interpolating);
     g_frame_pacer.deadline = 1;  // left over from a fast-forward
