@@ -106,8 +106,8 @@ TEST_F(LauncherStage, RecognisesARenamedCopyOfADisc) {
     cdrom_disc_roster_set(nullptr, 0, 0);
 }
 
-// Without a disc, the console may run something that isn't part of the set, such as the BIOS's
-// menu.
+// If the disc's program can't be read, the console runs something that isn't part of the set, such
+// as the BIOS's menu.
 TEST_F(LauncherStage, UsesTheSetsSaveStatesOnlyForItsPrograms) {
     const uint32_t program = boot_code_crc32(launch_.disc);
     const std::filesystem::path states =
