@@ -393,6 +393,10 @@ void draw_disc_set(LauncherModel& m, int number) {
     for (int disc = 0; disc < count; disc++) {
         draw_disc_row(m, disc);
     }
+    // The row of a rejected disc still shows the file that was accepted before.
+    if (m.rom_present && !launcher_model_disc_accepted(m)) {
+        text_wrapped(g_th->warn, fmt::format("{}: {}", m.rom_name, m.disc_message));
+    }
     if (button("Find other discs", {150, 0}, Look::NORMAL, found > 0 && found < count)) {
         const int more = launcher_model_autofill_sibling_discs(m);
         m.job_status = more > 0
