@@ -104,6 +104,16 @@ TEST_F(LauncherStage, RecognisesARenamedCopyOfADisc) {
     EXPECT_EQ(cdrom_disc_roster_path(1), launch_.game.discs[0]);
     EXPECT_EQ(cdrom_disc_roster_path(2), launch_.disc);
     cdrom_disc_roster_set(nullptr, 0, 0);
+
+    const std::filesystem::path copy = launch_.disc;
+    TessaruneV4::SettingsLayer settings;  // as saved after a change of disc
+    settings.disc.path = copy;
+    settings.disc.selected = 2;
+    apply_player_settings(settings, launch_);
+    EXPECT_EQ(launch_.disc, copy);
+    settings.disc.selected = 1;
+    apply_player_settings(settings, launch_);
+    EXPECT_EQ(launch_.disc, launch_.game.discs[0]);
 }
 
 // If the disc's program can't be read, the console runs something that isn't part of the set, such
