@@ -9,9 +9,11 @@
 #include "cdrom/cdrom_trace.h"
 #include "cdrom/disc_roster.h"
 #include "cdrom/xa_audio.h"
+#include "core/code/function_trace.h"
 #include "core/console_fixture.h"
 #include "core/time/frame_count.h"
 #include "frontend/disc_tray.h"
+#include "frontend/load_and_movie_skip.h"
 #include "gpu/dma.h"
 #include "gpu/dma_channels.h"
 #include "spu/spu_mixer.h"
@@ -887,6 +889,39 @@ TEST_F(DriveTest, ReadsCompleteFromMemory) {
     EXPECT_EQ(copies, 1);
     EXPECT_EQ(cdrom_get_delivered_lba(), 24);
     EXPECT_FALSE(cdrom_data_read_active());
+}
+
+// A game that reads its music piece by piece always seems to be loading.
+TEST_F(DriveTest, OnlyLoadsAreAccelerated) {
+    g_turbo_loads_enabled = 1;
+    fntrace_restore_game_started(1);
+    run(SETMODE, {DOUBLE_SPEED});
+    const auto accelerated_frames = [this](int sectors) {
+        int accelerated = 0;
+        for (int piece = 0; piece < 10; ++piece) {
+            set_target(0);
+            run(READ_N);
+            for (int i = 0; i < sectors; ++i) {
+                EXPECT_EQ(wait().type, DATA_READY);
+                acknowledge();
+            }
+            run(PAUSE);
+            wait();
+            acknowledge();
+            for (int frame = 0; frame < 19; ++frame) {
+                ++s_frame_count;
+                EXPECT_TRUE(cdrom_load_in_progress());
+                accelerated += update_disc_load();
+            }
+        }
+        return accelerated;
+    };
+    EXPECT_EQ(accelerated_frames(20), 10 * 19 - 3);
+    accelerated_frames(4);
+    EXPECT_EQ(accelerated_frames(4), 0);
+    EXPECT_GT(accelerated_frames(20), 8 * 19) << "a load while music plays";
+    g_turbo_loads_enabled = 0;
+    fntrace_restore_game_started(0);
 }
 
 // ---- Diagnostics ----
