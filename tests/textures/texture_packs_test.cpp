@@ -45,8 +45,8 @@ class TexturePacks : public testing::Test {
         }
         gpu_hd_textures_track_upload(x, y, w, h, nullptr);
     }
-    void upload_texture() {
-        upload(640, 0, 16, 64, [](int x, int y) { return 0x1234 + 77 * x + 1313 * y; });
+    void upload_texture(int left = 640, int top = 0) {
+        upload(left, top, 16, 64, [](int x, int y) { return 0x1234 + 77 * x + 1313 * y; });
         upload(CLUT_X, CLUT_Y, 16, 1, [](int x, int) { return x * 0x421; });
     }
 
@@ -146,6 +146,13 @@ TEST_F(TexturePacks, ADumpedTextureCanBeReplaced) {
     GpuHdTextureImage image;
     EXPECT_FALSE(draw(8, 8, 40, 40, &image, 50));
     std::copy(before.begin(), before.end(), vram_.begin());
+    psx_frontend_on_savestate_loaded();
+    EXPECT_EQ(drawn_colour(8, 8, 40, 40), 0x123456u);
+
+    // The texture is still known after many other uploads that are replaced, too.
+    for (int place = 0; place < 300; ++place) {
+        upload_texture(place % 60 * 16, (place / 60 + 1) * 64);
+    }
     psx_frontend_on_savestate_loaded();
     EXPECT_EQ(drawn_colour(8, 8, 40, 40), 0x123456u);
 
