@@ -86,7 +86,8 @@ typedef enum GpuHdTextureKind {
     HD_IMAGE_NAMED = 2,          // a named file
     HD_IMAGE_NAMED_BLENDED = 3,  // a named file for draws that blend; alpha says which pixels do
     HD_IMAGE_COMPOSED = 4,       // several named files; alpha says which pixels blend
-    HD_IMAGE_HASHED_ANY_PALETTE = 5  // a file of a hash list; red is an index into the palette
+    HD_IMAGE_HASHED_ANY_PALETTE = 5,  // a file of a hash list; red is an index into the palette
+    HD_IMAGE_WIDE_SURFACE = 6  // not from a pack, but part of a wide surface (render/hw_wide.h)
 } GpuHdTextureKind;
 
 typedef struct GpuHdTextureImage {

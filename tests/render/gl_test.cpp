@@ -368,7 +368,12 @@ TEST_F(OpenGl, ReplacementTexturesAreDrawn) {
     char name[32];
     std::snprintf(name, sizeof name, "%x-%x.png", crc32_compute(texture.data(), texture.size() * 2),
                   crc32_compute(palette.data(), palette.size() * 2));
-    const std::vector<uint8_t> image(32 * 32 * 4, 0xFF);
+    std::vector<uint8_t> image(32 * 32 * 4, 0xFF);  // white, but transparent on the right
+    for (size_t i = 0; i < image.size(); i += 4) {
+        if (i / 4 % 32 >= 10) {
+            std::fill_n(&image[i], 4, uint8_t(0));
+        }
+    }
     folder.write(name, encode_png(image.data(), 32, 32, 4));
     char error[256];
     ASSERT_TRUE(gpu_hd_textures_configure((folder / "").c_str(), 1, 0, error, sizeof error))
@@ -394,6 +399,8 @@ TEST_F(OpenGl, ReplacementTexturesAreDrawn) {
             upload(640, 0, 16, 64, 0x1111);
         }
         EXPECT_EQ(draw(), 0x7FFF);
+        EXPECT_EQ(gr_vram_read(111, 108), 0x7FFF) << "the edge is as bright as the rest";
+        EXPECT_NE(gr_vram_read(112, 108), 0x7FFF);
         gl_renderer_render_thread_frame_boundary();
         show();
         send({GP0_RECTANGLE | 0x0000FF, xy(104, 104), xy(16, 16)});

@@ -112,7 +112,7 @@ void gl_copy_to_wide_surface(int surface, const PixelRect& from, int column) {
 }
 
 HwReplacement gl_wide_surface_image(int surface, const PixelRect& area) {
-    // Alpha as in HD_IMAGE_COMPOSED: 0 is transparent, 0.5 is blended.
+    // Alpha 0 is transparent, 0.5 is blended.
     static constexpr const char* FRAGMENT = R"(
 uniform sampler2D u_source;
 uniform ivec2 u_offset;
@@ -139,7 +139,7 @@ void main() {
     gl_draw_whole(programs.surface_image);
     const float scale = float(gl_state.scale);
     return {wide.image.texture,
-            HD_IMAGE_COMPOSED,
+            HD_IMAGE_WIDE_SURFACE,
             0,
             0,
             float(wide.image.width) / scale,
