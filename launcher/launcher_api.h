@@ -592,6 +592,8 @@ typedef struct BrannicLauncherCGameInfo {
 } BrannicLauncherCGameInfo;
 
 #ifdef __cplusplus
+// These structs can't get new members, because their sizes are part of the interface.
+// BrannicLauncherCSettings can.
 static_assert(sizeof(BrannicLauncherCModAuthorLink) == 320);
 static_assert(sizeof(BrannicLauncherCModPackage) == 4148);
 static_assert(sizeof(BrannicLauncherCModOption) == 1128);
