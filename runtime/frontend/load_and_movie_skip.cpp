@@ -28,18 +28,23 @@ namespace {
 constexpr int MIN_LOADING_FRAMES = 3;        // before a load is accelerated
 constexpr int MAX_LOADING_FRAMES = 1 << 20;  // the highest count
 // A game that reads more slowly isn't loading: it plays music that it reads piece by piece. That
-// takes at most 25 of the 150 sectors that the drive can read per second.
-constexpr float MIN_SECTORS_PER_FRAME = 0.5f;  // on average
+// takes at most 25 of the 150 sectors that the drive can read per second: 0.5 per frame at 50 Hz.
+constexpr float MIN_SECTORS_PER_FRAME = 0.6f;  // on average
 constexpr float AVERAGED_FRAMES = 60;
+// After a longer pause, the game is assumed to be loading until the average shows otherwise. Loads
+// often begin with seeks and single sectors, so the average then starts at a load's usual rate.
+constexpr int MAX_PAUSE_FRAMES = 300;
+constexpr float LOADING_SECTORS_PER_FRAME = 2;
 // A movie still counts as playing for this many frames after its last decoded one.
 constexpr int MOVIE_HOLD_FRAMES = 4;
 constexpr auto ONLY_START_PRESSED = uint16_t(NOTHING_PRESSED & ~BUTTON_START);
 constexpr int32_t DEFAULT_END_TOTAL = 3;  // frame count that makes a movie end
 
 struct Load {
-    int frames = 0;               // since the current load began
-    int release_frames_left = 0;  // frames after a load that still run fast
-    float sectors_per_frame = 1;  // on average
+    int frames = 0;                       // since the current load began
+    int release_frames_left = 0;          // frames after a load that still run fast
+    int pause_frames = MAX_PAUSE_FRAMES;  // since the game last seemed to be loading
+    float sectors_per_frame = LOADING_SECTORS_PER_FRAME;  // on average
 } load;
 uint64_t sectors_read = 0;  // before this frame
 
@@ -60,9 +65,12 @@ bool should_accelerate(bool loading) {
         load = {};
         return false;
     }
-    const auto sectors = float(sectors_read - read_before);
-    load.sectors_per_frame =
-        loading ? std::lerp(load.sectors_per_frame, sectors, 1 / AVERAGED_FRAMES) : 1;
+    const float sectors = loading ? float(sectors_read - read_before) : 0;  // not those of movies
+    load.sectors_per_frame = std::lerp(load.sectors_per_frame, sectors, 1 / AVERAGED_FRAMES);
+    load.pause_frames = loading ? 0 : load.pause_frames + 1;
+    if (load.pause_frames > MAX_PAUSE_FRAMES) {
+        load.sectors_per_frame = LOADING_SECTORS_PER_FRAME;
+    }
     if (!loading || load.sectors_per_frame < MIN_SECTORS_PER_FRAME) {
         load.frames = 0;
         return load.release_frames_left > 0 && load.release_frames_left-- > 0;

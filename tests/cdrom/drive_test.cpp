@@ -891,12 +891,13 @@ TEST_F(DriveTest, ReadsCompleteFromMemory) {
     EXPECT_FALSE(cdrom_data_read_active());
 }
 
-// A game that reads its music piece by piece always seems to be loading.
+// A game that reads its music piece by piece seems to be loading nearly all the time.
 TEST_F(DriveTest, OnlyLoadsAreAccelerated) {
     g_turbo_loads_enabled = 1;
     fntrace_restore_game_started(1);
     run(SETMODE, {DOUBLE_SPEED});
-    const auto accelerated_frames = [this](int sectors) {
+    // Reads pieces of this many sectors, one every `frames` frames.
+    const auto accelerated_frames = [this](int sectors, int frames) {
         int accelerated = 0;
         for (int piece = 0; piece < 10; ++piece) {
             set_target(0);
@@ -908,18 +909,21 @@ TEST_F(DriveTest, OnlyLoadsAreAccelerated) {
             run(PAUSE);
             wait();
             acknowledge();
-            for (int frame = 0; frame < 19; ++frame) {
+            for (int frame = 0; frame < frames; ++frame) {
                 ++s_frame_count;
-                EXPECT_TRUE(cdrom_load_in_progress());
                 accelerated += update_disc_load();
             }
         }
         return accelerated;
     };
-    EXPECT_EQ(accelerated_frames(20), 10 * 19 - 3);
-    accelerated_frames(4);
-    EXPECT_EQ(accelerated_frames(4), 0);
-    EXPECT_GT(accelerated_frames(20), 8 * 19) << "a load while music plays";
+    EXPECT_EQ(accelerated_frames(20, 19), 10 * 19 - 3);
+    for (const auto& [sectors, frames] : {std::pair(4, 19), std::pair(8, 39), std::pair(8, 16)}) {
+        accelerated_frames(sectors, frames);
+        EXPECT_EQ(accelerated_frames(sectors, frames), 0) << sectors << " in " << frames;
+    }
+    EXPECT_GT(accelerated_frames(20, 19), 8 * 19) << "a load while music plays";
+    accelerated_frames(0, 40);
+    EXPECT_EQ(accelerated_frames(1, 6), 10 * 6 - 3) << "a load that begins with small files";
     g_turbo_loads_enabled = 0;
     fntrace_restore_game_started(0);
 }
