@@ -90,6 +90,11 @@ CardImage* find(uint64_t key, uint64_t generation) {
 std::vector<uint8_t> multiplied_by_alpha(const GpuHdTextureImage& image) {
     std::vector<uint8_t> pixels(image.pixels, image.pixels + size_t(image.height) * image.stride);
     for (size_t i = 0; i < pixels.size(); i += 4) {
+        if (image.kind == HD_IMAGE_NAMED_BLENDED) {  // gets the same alpha as composed images
+            constexpr int MIN_OPAQUE = 243;
+            const bool empty = !(pixels[i] | pixels[i + 1] | pixels[i + 2] | pixels[i + 3]);
+            pixels[i + 3] = empty ? 0 : pixels[i + 3] < MIN_OPAQUE ? 128 : 255;
+        }
         const int alpha = pixels[i + 3];
         for (size_t channel = 0; alpha < 255 && channel < 3; ++channel) {
             pixels[i + channel] = uint8_t((pixels[i + channel] * alpha + 127) / 255);
@@ -100,8 +105,7 @@ std::vector<uint8_t> multiplied_by_alpha(const GpuHdTextureImage& image) {
 
 uint32_t upload(const GpuHdTextureImage& image) {
     const int width = int(image.width), height = int(image.height);
-    // The alpha of the first kind and the red of the second have other meanings.
-    if (image.kind == HD_IMAGE_NAMED_BLENDED || image.kind == HD_IMAGE_HASHED_ANY_PALETTE) {
+    if (image.kind == HD_IMAGE_HASHED_ANY_PALETTE) {  // red is an index, not a colour
         return hw.device->make_texture(image.pixels, width, height);
     }
     return hw.device->make_texture(multiplied_by_alpha(image).data(), width, height);

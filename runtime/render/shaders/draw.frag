@@ -118,16 +118,14 @@ vec4 image_color(vec2 at, vec2 across_picture, vec2 down_picture, uint pixel) {
     return sum.a * 2.0 < float(taps * taps) ? vec4(0.0) : vec4(sum.rgb / sum.a, marked);
 #else
     vec4 image = textureGrad(u_image, place, dx, dy);
-    if (u_image_kind == NAMED_BLENDED) {  // alpha below 243 of 255 means bit 15
-        return all(equal(image, vec4(0.0))) ? image : vec4(image.rgb, image.a < 0.951 ? 0.5 : 1.0);
-    }
     if (u_image_kind == WIDE_SURFACE) {
         return vec4(image.rgb, image.a < 0.25 ? 0.0 : 0.5);
     }
-    if (image.a < (u_image_kind == COMPOSED ? 0.25 : 0.5)) {
+    bool has_bits = u_image_kind == NAMED_BLENDED || u_image_kind == COMPOSED;
+    if (image.a < (has_bits ? 0.25 : 0.5)) {
         return vec4(0.0);
     }
-    bool marked = u_image_kind == COMPOSED ? image.a < 0.75 : (pixel & 0x8000u) != 0u;
+    bool marked = has_bits ? image.a < 0.75 : (pixel & 0x8000u) != 0u;
     return vec4(image.rgb / image.a, marked ? 0.5 : 1.0);  // see multiplied_by_alpha()
 #endif
 }
