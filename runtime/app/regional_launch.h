@@ -10,8 +10,8 @@
 namespace TessaruneV4::regional {
 
 // Call before anything else in the program. Returns an exit status if the program ends here:
-// because the catalogue is invalid, because another edition plays the disc or none does, or because
-// an option such as --regional-probe only asks which one does.
+// because the catalogue is invalid, because another edition plays the disc, because none plays the
+// one from --disc, or because an option such as --regional-probe only asks which one does.
 std::optional<int> startup(int argc, char** argv);
 
 bool has_catalogue();

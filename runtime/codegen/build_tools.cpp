@@ -230,6 +230,7 @@ bool resolve_toolchain_bin() {
     return find_in_data_homes();
 }
 
+// Also requires a working CMake outside of the toolchain.
 bool host_portable_cmake_ready() {
     const char* named = environment_text("CMAKE");
     s.cmake = named && is_file(named) ? named : first_command({"cmake"});

@@ -37,7 +37,7 @@ struct Port {
     Motors motors;
     Force force;
     bool refusal_reported = false;
-} ports[2];
+} ports[2];  // by player; console_port() returns the console's port
 
 EnvSwitch trace("PSX_RUMBLE_TRACE", EnvRule::OFF_UNLESS_SET);
 

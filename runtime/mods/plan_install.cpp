@@ -456,7 +456,7 @@ void activate_plan(ModResolution plan, const fs::path& image) {
     mods.disc_overlay_disabled = false;
     mods.main_writes_rejected = false;
     mods.changed_code.clear();
-    g_psx_mod_dispatch_hooks = mods.committed_plan.ok;  // until the executable is patched
+    g_psx_mod_dispatch_hooks = mods.committed_plan.ok;  // mod_runtime_on_dispatch() updates it
     HostLaunchTimingScope timing(HostLaunchStage::BUILD_DISC_INDEX);
     build_disc_index();
     timing.mark_ok();

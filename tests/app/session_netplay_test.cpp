@@ -28,6 +28,8 @@ class Netplay : public testing::Test {
         psx_guest_cycle_scale_set(1);
         g_players[0] = g_players[1] = {};
     }
+    // Starts the match, and returns why it was refused. After all preparations, psx_netplay_start()
+    // always refuses, because this build has no netplay library.
     std::string refusal() {
         testing::internal::CaptureStderr();
         EXPECT_EQ(start_netplay(launch_), EXIT_FAILURE);

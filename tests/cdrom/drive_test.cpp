@@ -896,7 +896,8 @@ TEST_F(DriveTest, OnlyLoadsAreAccelerated) {
     g_turbo_loads_enabled = 1;
     fntrace_restore_game_started(1);
     run(SETMODE, {DOUBLE_SPEED});
-    // Reads pieces of this many sectors, one every `frames` frames.
+    // Reads pieces of this many sectors, one every `frames` frames. Returns how many frames were
+    // accelerated: never the first 3 of a load.
     const auto accelerated_frames = [this](int sectors, int frames) {
         int accelerated = 0;
         for (int piece = 0; piece < 10; ++piece) {

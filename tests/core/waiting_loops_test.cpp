@@ -196,6 +196,7 @@ TEST_F(IdleSkip, ReplacesTheFunctionThatReturnsTheFrameCount) {
 
 // While the BIOS waits for the drive, guest time jumps to the next event.
 TEST_F(IdleSkip, TheDiscReaderWaitsForTheExactEvent) {
+    // Guest time is only skipped while the kernel's TestEvent consists of these words.
     constexpr uint32_t KERNEL_TEST_EVENT[][2] = {
         {0xB0, 0x24082AA0},   {0xB4, 0x01000008},   {0x49F8, 0x1FC0574C}, {0x2AA0, 0x3C080000},
         {0x2AA4, 0x250849CC}, {0x2AA8, 0x00095080}, {0x2AAC, 0x01485020}, {0x2AB0, 0x8D4A0000},
@@ -207,7 +208,7 @@ TEST_F(IdleSkip, TheDiscReaderWaitsForTheExactEvent) {
     psx_devices_service_to_now();
     psx_advance_cycles(1000);
     ASSERT_LT(psx_serviced_cycle, psx_cycle_count);
-    cpu.pc = 0xBFC03C78;  // there was no error, so it waits
+    cpu.pc = 0xBFC03C78;  // after the test for seek errors; v0 is 0: none, so it waits
     OpenBIOS_func_1FC03A78(&cpu);
     EXPECT_EQ(g_vblank_raise_count, 1u);
     EXPECT_EQ(psx_cycle_count, PSX_VBLANK_CYCLES_NTSC);
