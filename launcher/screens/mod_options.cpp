@@ -39,9 +39,11 @@ struct Edit {
     std::string text;
 };
 
-Edit& edit_of(ImGuiID field, const BrannicLauncherCModOption& option) {
+Edit& edit_of(const BrannicLauncherCModOption& option) {
     static std::unordered_map<ImGuiID, Edit> edits;
-    const auto [found, is_new] = edits.try_emplace(field);
+    // This ID must not be the field's own: after asking for that, ImGui loses track of who has the
+    // keyboard.
+    const auto [found, is_new] = edits.try_emplace(ImGui::GetID("edit"));
     Edit& edit = found->second;
     if (is_new || edit.source != option.value) {
         edit.source = edit.text = option.value;
@@ -56,7 +58,7 @@ Edit& edit_of(ImGuiID field, const BrannicLauncherCModOption& option) {
 
 std::optional<std::string> draw_integer(const BrannicLauncherCModOption& option) {
     const float width = draw_label(option);
-    Edit& edit = edit_of(ImGui::GetID("##integer"), option);
+    Edit& edit = edit_of(option);
     ImGui::SetNextItemWidth(width);
     const int64_t step = std::max<int64_t>(option.step, 1);
     const int64_t before = edit.number;
@@ -72,7 +74,7 @@ std::optional<std::string> draw_integer(const BrannicLauncherCModOption& option)
 
 std::optional<std::string> draw_text(const BrannicLauncherCModOption& option) {
     const float width = draw_label(option);
-    Edit& edit = edit_of(ImGui::GetID("##text"), option);
+    Edit& edit = edit_of(option);
     text_field("##text", edit.text, width);
     return ImGui::IsItemDeactivatedAfterEdit() ? std::optional(edit.text) : std::nullopt;
 }

@@ -5,6 +5,7 @@
 #include "launcher/screens/controller_panel.h"
 #include "launcher/screens/file_browser.h"
 #include "launcher/screens/game_panel.h"
+#include "launcher/screens/mod_options.h"
 #include "launcher/screens/shader_row.h"
 #include "screens_fixture.h"
 
@@ -41,6 +42,42 @@ TEST_F(Screens, FitWindowsOfEverySize) {
             }
         }
     }
+}
+
+TEST_F(Screens, NumbersOfModsCanBeTyped) {
+    BrannicLauncherCModOption option = {};
+    option.type = LAUNCHER_OPTION_INTEGER;
+    option.max = 99;
+    std::optional<std::string> typed;
+    const auto draw = [&](bool focus = false) {
+        ui_input_new_frame(width_, height_, 1, false, false);
+        ImGui::NewFrame();
+        ImGui::Begin("options");
+        if (focus) {
+            ImGui::SetKeyboardFocusHere();
+        }
+        if (const auto value = draw_mod_option(option, nullptr)) {
+            typed = value;
+        }
+        ImGui::End();
+        ImGui::Render();
+    };
+    draw(true);
+    draw();
+    SDL_Event event = {};
+    event.type = SDL_EVENT_TEXT_INPUT;
+    event.text.text = "7";
+    ui_input_event(event);
+    event = {};
+    event.type = SDL_EVENT_KEY_DOWN;
+    event.key.scancode = SDL_SCANCODE_RETURN;
+    event.key.down = true;
+    ui_input_event(event);
+    do {
+        draw();
+    } while (ui_input_pending());
+    draw();
+    EXPECT_EQ(typed, "7");
 }
 
 // The list of discs still shows the file that was accepted before.
