@@ -165,7 +165,7 @@ void gl_frame_ended() {
     if (!g_settings.video.render_thread) {
         return;
     }
-    if (!thread_started) {
+    if (!thread_started && !hw.movie) {  // it can't start during a movie
         thread_started = true;
         start_thread();
     }
