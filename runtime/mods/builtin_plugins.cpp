@@ -5,11 +5,14 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <filesystem>
 #include <iterator>
 #include <string>
+#include <system_error>
 
 #include "core/cpu/pgxp.h"
 #include "core/memory/memory_bus.h"
+#include "frontend/hooks.h"
 #include "frontend/menus/menu_host.h"
 #include "frontend/mod_settings.h"
 #include "input/gamepad_ports.h"
@@ -91,10 +94,13 @@ void enable_precise_geometry() {
 
 void set_bezel() {
     char artwork[1024];
-    if (psx_mod_current_resource_path("artwork", artwork, sizeof artwork)) {
+    std::error_code error;
+    if (psx_mod_current_resource_path("artwork", artwork, sizeof artwork) &&
+        std::filesystem::exists(artwork, error)) {
         psx_mod_set_bezel_artwork(artwork);
     } else {
         std::puts("tessarune: bezel artwork enabled with no image selected");
+        host_osd_push("Bezel: choose an image on the launcher's Mods page", OSD_LONG_MESSAGE_MS);
     }
 }
 
