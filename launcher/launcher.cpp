@@ -139,9 +139,10 @@ int brannic_launcher_run_window(const char* title, BrannicLauncherCSettings* set
     m.settings_persisted = launcher_settings_supported(m.game);
     launcher_binds_load(m.controls, m.game.config_path, m.game.keybinds_path);
     s_shown = m.settings;
-    if (settings && m.game.analog_pads_allowed) {
+    if (settings && m.game.analog_pads_allowed && !m.game.setup_pending) {
         // The launcher may have corrected a pad mode, for example to digital for a keyboard player.
-        // This counts as a change, so that the game uses the corrected mode, too.
+        // This counts as a change, so that the game uses the corrected mode, too. Before the setup,
+        // nobody knows yet which players the game wants to use the keyboard.
         std::ranges::copy(settings->pad_mode, s_shown.pad_mode);
     }
     launcher_boot_timing_mark("bui:model+binds_ready");
