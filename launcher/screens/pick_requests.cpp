@@ -84,6 +84,7 @@ void request_rom_picker(LauncherModel& m, std::string title, bool embedded) {
     PickRequest request = rom_pick_request(m, std::move(title), embedded);
     request.on_pick = [&m](const char* path) {
         if (path) {
+            m.job_error.clear();  // it was about the previous file
             launcher_model_set_rom(m, path);
         }
     };

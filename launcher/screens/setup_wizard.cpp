@@ -452,7 +452,8 @@ void draw_generate_section(LauncherModel& m, SystemKind kind, int number) {
     const std::string label = given_or(m.game.generate_label, rebuilds ? "Generate & rebuild…"
                                                               : psx    ? "Prepare disc…"
                                                                        : "Convert raw dump…");
-    const bool enabled = !m.game.generate_offered || launcher_model_media_selected(m);
+    const bool enabled = !m.game.generate_offered ||
+                         (launcher_model_media_selected(m) && launcher_model_disc_accepted(m));
     if (button(label.c_str(), {240, ROW_HEIGHT}, Look::PRIMARY, enabled)) {
         if (m.game.generate_offered) {
             launcher_model_start_prepare_disc(m, m.rom_path);
