@@ -4,6 +4,8 @@
 #include <fmt/format.h>
 #include <imgui.h>
 
+#include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <functional>
 #include <sstream>
@@ -114,8 +116,13 @@ void draw_buttons(LauncherModel& m, const std::string& package, const std::strin
         const BrannicLauncherCModProvider* mods = m.game.mod_provider;
         if (mods->feature_resource_set_path(mods->context, package.c_str(), feature.c_str(),
                                             resource.id, "")) {
+            const auto files = files_of(mods, package.c_str(), feature.c_str());
+            const bool has_default = std::ranges::any_of(files, [&](const auto& file) {
+                return !std::strcmp(file.record.id, resource.id) && *file.record.path;
+            });
             m.mod_status = m.mod_success =
-                fmt::format("{} selection cleared. Changes apply on PLAY.", resource.label);
+                fmt::format("{} {}. Changes apply on PLAY.", resource.label,
+                            has_default ? "reset to the default" : "selection cleared");
         } else {
             mod_note_error(m);
         }

@@ -59,24 +59,21 @@ bool mod_text_matches(const std::string& search, const std::string& text) {
 
 using ListedPackages = std::vector<ListRecord<BrannicLauncherCModPackage>>;
 
-ListedPackages listed_packages(const BrannicLauncherCModProvider* mods) {
+ListedPackages listed_packages(const BrannicLauncherCModProvider* mods, const std::string& search) {
     auto packages = read_list<BrannicLauncherCModPackage>(mods->context, mods->package_count,
                                                           mods->package_get);
-    std::erase_if(packages, [mods](const auto& package) {
-        return !launcher_mod_package_listed(mods, package.record);
+    std::erase_if(packages, [&](const auto& entry) {
+        const BrannicLauncherCModPackage& package = entry.record;
+        return !launcher_mod_package_listed(mods, package) ||
+               !mod_text_matches(search, fmt::format("{} {} {} {}", package.name, package.id,
+                                                     package.author, package.description));
     });
     return packages;
 }
 
 void draw_package_list(LauncherModel& m, const ListedPackages& listed) {
     const bool features = mods_have_features(m.game.mod_provider);
-    bool any = false;
     for (const auto& [package, index] : listed) {
-        if (!mod_text_matches(m.mod_search, fmt::format("{} {} {} {}", package.name, package.id,
-                                                        package.author, package.description))) {
-            continue;
-        }
-        any = true;
         if (!mod_row_near_view(ImGui::GetCursorScreenPos())) {
             ImGui::Dummy({0, MOD_ROW_HEIGHT});
             continue;
@@ -92,7 +89,7 @@ void draw_package_list(LauncherModel& m, const ListedPackages& listed) {
         }
         ImGui::PopID();
     }
-    if (!any) {
+    if (listed.empty()) {
         text(g_th->text_dim, "No matching packages.");
     }
 }
@@ -143,7 +140,9 @@ void draw_removal(LauncherModel& m, const BrannicLauncherCModPackage& package) {
         ImGui::SameLine(0, g_th->space_sm);
         if (button("Remove##now", {110, 34}, Look::DANGER)) {
             if (mods->remove && mods->remove(mods->context, package.id, package.version)) {
-                m.mod_package_selected = std::max(m.mod_package_selected - 1, 0);
+                if (!mods->version_count || !mods->version_count(mods->context, package.id)) {
+                    m.mod_package_selected = std::max(m.mod_package_selected - 1, 0);
+                }
                 m.mod_status.clear();
             } else {
                 mod_note_error(m);
@@ -222,7 +221,7 @@ void draw_installed_packages(LauncherModel& m) {
     text_field("##mod_search", m.mod_search, std::min(MOD_SEARCH_WIDTH, content_width()),
                {.hint = "Search mods and options..."});
 
-    const ListedPackages listed = listed_packages(mods);
+    const ListedPackages listed = listed_packages(mods, m.mod_search);
     auto selected =
         std::ranges::find(listed, m.mod_package_selected, &ListedPackages::value_type::index);
     if (selected == listed.end() && !listed.empty()) {

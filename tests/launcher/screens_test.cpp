@@ -80,6 +80,26 @@ TEST_F(Screens, NumbersOfModsCanBeTyped) {
     EXPECT_EQ(typed, "7");
 }
 
+// Otherwise, "Remove" would be shown for a mod that isn't in the list.
+TEST_F(Screens, SearchingModsSelectsAMatch) {
+    BrannicLauncherCModProvider mods = {};
+    mods.package_count = [](void*) { return 2; };
+    mods.package_get = [](void*, int index, BrannicLauncherCModPackage* package) {
+        *package = {};
+        std::strcpy(package->name, index ? "Second" : "First");
+        std::strcpy(package->description, index ? "is better" : "is good");
+        return 1;
+    };
+    game_.mod_provider = &mods;
+    init(file("a.cue"));
+    launcher_model_set_view(m, LAUNCHER_VIEW_MODS);
+    frame();
+    EXPECT_EQ(m.mod_package_selected, 0);
+    m.mod_search = "second";
+    frame();
+    EXPECT_EQ(m.mod_package_selected, 1);
+}
+
 // The list of discs still shows the file that was accepted before.
 TEST_F(Screens, SetupSaysWhyADiscWasRejected) {
     const std::string first = file("a.cue"), second = file("b.cue");
