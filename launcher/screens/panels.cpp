@@ -119,7 +119,7 @@ void panel_input_draw(LauncherModel& m) {
 }
 
 void panel_hotkeys_draw(LauncherModel& m) {
-    constexpr float KEY_WIDTH = 130, COLUMN_WIDTH = 280;
+    constexpr float KEY_WIDTH = 130;
     card("hotkeys", [&] {
         if (m.capture_hotkey) {  // next to the caption, so that nothing moves under the mouse
             constexpr char HINT[] = "Press a key (Esc cancels, Backspace unbinds)";
@@ -136,7 +136,8 @@ void panel_hotkeys_draw(LauncherModel& m) {
                 names = std::max(names, text_width(launcher_hotkey_name(i)));
             }
         }
-        const int columns = std::clamp(static_cast<int>(content_width() / COLUMN_WIDTH), 1, 3);
+        const float column = names + KEY_WIDTH + 2 * g_th->space_md;
+        const int columns = std::clamp(static_cast<int>(content_width() / column), 1, 3);
         ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, ImVec2(0, 4));
         if (ImGui::BeginTable("hk", columns, ImGuiTableFlags_SizingStretchSame)) {
             for (int i = 0; i < LAUNCHER_HOTKEYS; i++) {
