@@ -81,7 +81,7 @@ constexpr const char* SYSTEM_SETTINGS[] = {"video", "audio", "system"};
 constexpr const char* INPUT_SETTINGS[] = {"video", "audio", "input"};
 constexpr const char* CONTROLLER[] = {"controller_config"};
 
-constexpr const char* PSX_DISC_PATTERNS[] = {"*.cue", "*.bin", "*.car", "*.chd"};
+constexpr const char* PSX_DISC_PATTERNS[] = {"*.cue", "*.bin", "*.img", "*.iso", "*.car", "*.chd"};
 
 // Indices of hotkeys, in the order of the list in launcher/launcher_binds.cpp.
 enum {
