@@ -46,6 +46,9 @@ fs::path resolve_selected_disc(const std::vector<std::string>& set, int number,
 
 int index_by_serial(const LaunchState& launch, const fs::path& disc) {
     const std::vector<std::string>& serials = launch.game.disc_serials;
+    if (serials.empty()) {
+        return -1;
+    }
     const std::string serial = TessaruneV4::identify_disc(disc).serial;
     const auto is_same = [&serial](const std::string& other) {
         return !serial.empty() && equal_ignoring_case(other, serial);

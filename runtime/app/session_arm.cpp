@@ -131,7 +131,7 @@ std::filesystem::path state_folder(const LaunchState& launch, const char* bios) 
         std::filesystem::create_directories(folder, error);
         std::filesystem::rename(launch.cards.folder / bios, folder / bios, error);
     }
-    if (has_states(folder)) {
+    if (cdrom_disc_roster_count() < 2 || has_states(folder)) {
         return folder;
     }
     bool is_in_set = false;  // stays false if a mod has changed the program

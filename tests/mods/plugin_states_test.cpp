@@ -117,7 +117,18 @@ TEST_F(PluginSections, PreventSavingIfNotReadyOrTooLarge) {
 
 // ---- Changed code ----
 
-using ChangedCode = RuntimeModsTest;
+class ChangedCode : public RuntimeModsTest {
+  protected:
+    // Makes the plan replace this many zeros at each address by ones.
+    void change(std::initializer_list<uint32_t> addresses, size_t size) {
+        for (const uint32_t address : addresses) {
+            mods.committed_plan.writes.push_back({.target = ModPatchTarget::MAIN_EXE,
+                                                  .address = address,
+                                                  .expected = std::vector<uint8_t>(size, 0),
+                                                  .replacement = std::vector<uint8_t>(size, 1)});
+        }
+    }
+};
 
 // Two mods may change the same bytes in the same way.
 TEST_F(ChangedCode, IsUndoneInStatesThatAreLoadedWithoutTheMods) {
@@ -127,12 +138,7 @@ TEST_F(ChangedCode, IsUndoneInStatesThatAreLoadedWithoutTheMods) {
                                      psx_mod_read_word(CODE + 8)};
     };
     const std::vector<uint32_t> original = code();
-    for (const uint32_t address : {CODE, CODE + 4}) {
-        mods.committed_plan.writes.push_back({.target = ModPatchTarget::MAIN_EXE,
-                                              .address = address,
-                                              .expected = std::vector<uint8_t>(8, 0),
-                                              .replacement = std::vector<uint8_t>(8, 1)});
-    }
+    change({CODE, CODE + 4}, 8);
     mods.apply_pc = psx_physical(CODE);
     mod_runtime_on_dispatch(CODE);
     EXPECT_EQ(code(), std::vector<uint32_t>(3, 0x01010101));
@@ -147,12 +153,7 @@ TEST_F(ChangedCode, IsUndoneInStatesThatAreLoadedWithoutTheMods) {
 
 TEST_F(ChangedCode, StaysAsTheGameHasLeftItWhenAStateIsLoaded) {
     constexpr uint32_t CODE = 0x80011000, VARIABLE = CODE + 16, CHANGED = 0x01010101;
-    for (const uint32_t address : {CODE, VARIABLE}) {
-        mods.committed_plan.writes.push_back({.target = ModPatchTarget::MAIN_EXE,
-                                              .address = address,
-                                              .expected = std::vector<uint8_t>(4, 0),
-                                              .replacement = std::vector<uint8_t>(4, 1)});
-    }
+    change({CODE, VARIABLE}, 4);
     mods.apply_pc = psx_physical(CODE);
     mod_runtime_on_dispatch(CODE);
     const std::vector<uint8_t> changes = mods.changed_code;
@@ -182,10 +183,7 @@ TEST_F(ChangedCode, StaysAsTheGameHasLeftItWhenAStateIsLoaded) {
 // Some games restart through the BIOS, or alternate between several programs.
 TEST_F(ChangedCode, ReturnsWhenTheGameLoadsItsExecutableAgain) {
     constexpr uint32_t ENTRY = 0x80011000, CODE = ENTRY + 16, OTHER_PROGRAM = 7;
-    mods.committed_plan.writes = {{.target = ModPatchTarget::MAIN_EXE,
-                                   .address = CODE,
-                                   .expected = std::vector<uint8_t>(4, 0),
-                                   .replacement = std::vector<uint8_t>(4, 1)}};
+    change({CODE}, 4);
     mods.apply_pc = psx_physical(ENTRY);
     g_psx_mod_dispatch_hooks = 1;
     CPUState cpu = {};
