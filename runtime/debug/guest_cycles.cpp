@@ -145,7 +145,7 @@ void take_phase_sample() {
 void phase_sampler_start() {
     std::thread([] {
         while (std::atomic_ref(g_debug_server_running)) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
             take_phase_sample();
         }
     }).detach();
