@@ -53,7 +53,7 @@ bool is_whole(const PgxpValue& value, uint32_t word) {
 
 }  // namespace
 
-// --- From the GTE ---
+// ---- From the GTE ----
 
 void pgxp_gte_set_projection(const PgxpProjection* projection) {
     if (g_pgxp_active && pgxp.projection_tracking) {
@@ -221,7 +221,7 @@ int pgxp_store_flagged_gte_sxy(uint32_t address, uint32_t reg, uint32_t gte_word
     return 1;
 }
 
-// --- To the GPU ---
+// ---- To the GPU ----
 
 namespace {
 
