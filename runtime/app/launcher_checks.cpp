@@ -12,7 +12,6 @@
 #include "cdrom/disc_path.h"
 #include "codegen/bios_modules.h"
 #include "core/code/function_trace.h"
-#include "frontend/matches/session_control.h"
 #include "input/card_files.h"
 #include "settings/folders.h"
 #include "support/c_results.h"

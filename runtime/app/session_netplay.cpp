@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "app/disc_choice.h"
 #include "app/game_options.h"
 #include "app/stages.h"
 #include "cdrom/disc_identity.h"
