@@ -267,6 +267,7 @@ class Staging {
         std::error_code code;
         fs::rename(folder_, target, code);
         demand_success(code, "cannot publish installed package: ");
+        lock_->flush_disk();  // the selection, which is saved next, refers to the new folder
     }
 
   private:
