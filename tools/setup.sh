@@ -50,7 +50,7 @@ step() {
     shift
     mkdir -p "$(dirname $log)"
     "$@" 2>&1 | tee $log | show_progress "$title" && return
-    ! grep -q 'No space left on device' $log || fail "the disk is full"
+    ! grep -qE 'No space left on device|enough free space' $log || fail "the disk is full"
     return 1
 }
 
