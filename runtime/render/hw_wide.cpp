@@ -89,7 +89,7 @@ void set_target(int key) {
 }
 
 void clear(int key, int y, int h, uint16_t color) {
-    if (const int surface = make_surface_for(key)) {
+    if (const int surface = h > 0 ? make_surface_for(key) : 0) {
         hw_batch_flush();
         hw.device->clear_surface(surface, {0, y, wide.width - 1, std::min(y + h, VRAM_HEIGHT) - 1},
                                  color);

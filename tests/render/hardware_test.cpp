@@ -634,6 +634,7 @@ TEST_P(Hardware, WidescreenShowsTheMargins) {
     EXPECT_EQ(pixel(0, 0), black);
     EXPECT_EQ(pixel(width - margin, 3), blue);
     EXPECT_EQ(pixel(width - margin, 4), black);
+    send({GP0_FILL | 0x00F800, xy(key, 0), xy(320, 0)});     // fills nothing
     send({GP0_RECTANGLE | 0x00F800, xy(0, 6), xy(320, 1)});  // a bar across the whole screen
     EXPECT_EQ(pixel(0, 6), green);
     EXPECT_EQ(pixel(width - 1, 6), green);
