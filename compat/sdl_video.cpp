@@ -369,6 +369,9 @@ bool SDL_GL_MakeCurrent(SDL_Window* window, SDL_GLContext context) {
 SDL_GLContext SDL_GL_GetCurrentContext() {
     return static_cast<SDL_GLContext>(sdl2::SDL_GL_GetCurrentContext());
 }
+SDL_Window* SDL_GL_GetCurrentWindow() {
+    return outer(sdl2::SDL_GL_GetCurrentWindow());
+}
 SDL_FunctionPointer SDL_GL_GetProcAddress(const char* name) {
     return reinterpret_cast<SDL_FunctionPointer>(sdl2::SDL_GL_GetProcAddress(name));
 }

@@ -5,6 +5,7 @@
 
 #include "launcher/file_dialogs.h"
 #include "launcher/screens/file_browser.h"
+#include "launcher/screens/ui_input.h"
 
 namespace {
 
@@ -44,6 +45,7 @@ void ui_pick(LauncherModel& m, PickRequest request) {
     if (launcher_native_file_picker_available()) {
         std::string path;
         const LauncherPick answer = ask_desktop(request, path);
+        ui_input_release_all();
         if (answer != LauncherPick::FAILED) {
             request.on_pick(answer == LauncherPick::CHOSEN ? path.c_str() : nullptr);
             return;
