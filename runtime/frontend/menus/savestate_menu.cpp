@@ -130,7 +130,7 @@ void key_down(const SDL_KeyboardEvent& key) {
 void handle_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat && menu.open) {
         if (menu_input_of(event) == MENU_INPUT_CONFIRM) {
-            menu.confirm_saves = event.key.mod & SDL_KMOD_SHIFT;
+            menu.confirm_saves = host_keymap_free_modifiers(event.key.mod) & SDL_KMOD_SHIFT;
         }
         key_down(event.key);
     }
