@@ -298,13 +298,16 @@ uint32_t arm_text_image_guard(const std::filesystem::path& executable, uint32_t 
 
 }  // namespace
 
-uint32_t boot_code_crc32(const std::filesystem::path& disc_path) {
+BootProgram boot_program(const std::filesystem::path& disc_path) {
     PS1::ISOReader disc;
-    const Bytes program =
+    const Bytes file =
         disc.Open(disc_path) ? read_from_disc(disc, TessaruneV4::disc_boot_file(disc)) : Bytes();
-    return has_code(program) ? crc32_compute(program.data() + Tessarune::EXE_HEADER_BYTES,
-                                             program.size() - Tessarune::EXE_HEADER_BYTES)
-                             : 0;
+    if (!has_code(file)) {
+        return {};
+    }
+    return {crc32_compute(file.data() + Tessarune::EXE_HEADER_BYTES,
+                          file.size() - Tessarune::EXE_HEADER_BYTES),
+            load_le<uint32_t>(file.data() + offsetof(Tessarune::PS1ExeHeader, entry_pc))};
 }
 
 std::optional<int> connect_devices(LaunchState& launch) {

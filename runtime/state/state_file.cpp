@@ -7,6 +7,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <memory>
 #include <new>
 
@@ -366,6 +367,25 @@ bool boot_state_save(const CPUState& cpu, StateIdentity identity, const std::fil
         return false;
     }
     return replace_file(path, state.data(), state.size(), error);
+}
+
+bool boot_state_set_game(const std::filesystem::path& path, uint32_t game_entry) {
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    Header header;
+    if (!file.read(reinterpret_cast<char*>(&header), sizeof header)) {
+        return false;
+    }
+    if (header.game_entry == game_entry) {
+        return true;
+    }
+    std::error_code ignored;
+    const auto modified = std::filesystem::last_write_time(path, ignored);
+    header.game_entry = game_entry;
+    file.seekp(0);
+    file.write(reinterpret_cast<const char*>(&header), sizeof header);
+    file.close();
+    std::filesystem::last_write_time(path, modified, ignored);  // the menu shows it
+    return !file.fail();
 }
 
 void boot_state_set_capture(const std::filesystem::path& path, StateIdentity identity) {
