@@ -286,6 +286,10 @@ void savestate_set_discs(std::vector<DiscStates> discs) {
     s.files.set_discs(std::move(discs));
 }
 
+void savestate_move_to_discs(const std::filesystem::path& from, int first) {
+    s.files.move_to_discs(from, first);
+}
+
 void savestate_set_disc_scope(int disc_number) {
     s.files.set_disc(disc_number);
 }

@@ -152,8 +152,10 @@ class SetOfDiscs : public LauncherStage {
     void start(const std::vector<GameDisc>& set, int disc) {
         g_disc_set.discs = set;
         launch_.game.id = set[0].serial;
-        const GameDisc& started = set[size_t(disc) - 1];
-        const BootProgram program = boot_program(started.image);
+        for (GameDisc& each : g_disc_set.discs) {
+            each.program = boot_program(each.image);
+        }
+        const BootProgram& program = g_disc_set.discs[size_t(disc) - 1].program;
         launch_.game_code_crc32 = program.code_crc32;
         launch_.game.entry_pc = program.entry_pc ? program.entry_pc : FIRST_ENTRY;
         std::vector<const char*> images;
@@ -213,6 +215,15 @@ TEST_F(SetOfDiscs, KeepsSaveStatesWithTheirDisc) {
     }
 }
 
+// The names of some programs contain no serial.
+TEST_F(SetOfDiscs, KeepsSaveStatesOfDiscsWithoutSerial) {
+    second_.serial.clear();
+    start({second_}, 1);
+    EXPECT_TRUE(savestate_write_slot(5, "a", 1));
+    start({first_, second_}, 2);
+    EXPECT_EQ(slots(), "5");
+}
+
 // Some games have the same program and serial on all discs.
 TEST_F(SetOfDiscs, TellsIdenticalProgramsApart) {
     start({first_, first_}, 1);
@@ -237,16 +248,18 @@ TEST_F(SetOfDiscs, GivesEarlierSaveStatesToTheirDiscs) {
     write_state("SLUS-00001", first_, "80010000_slot00");  // before the second disc was known
     write_state("SLUS-00001", first_, "80010000_disc1_slot01");
     write_state("SLUS-00001", first_, "80010000_disc2_slot05");
-    write_state("SLUS-00001", first_, "80030000_disc2_slot08");  // another game's
+    write_state("SLUS-00001", first_, "80030000_slot08");  // another game's
     write_state("SLUS-00001", second_, "80010040_slot07");
     write_state("SLUS-00001", second_, "80010040_disc1_slot01");
     write_state("SLUS-00001", second_, "80010040_disc2_slot05");
     write_state("SLUS-00002", second_, "80010040_slot05");
+    write_state("SLUS-00002", second_, "80010040_disc1_slot10");  // this disc was named first
+    write_state("SLUS-00002", second_, "80010040_disc2_slot11");
     for (int start_count = 0; start_count < 2; ++start_count) {
         start({first_, second_}, 1);
-        EXPECT_EQ(slots(), "0 1 2 7");
+        EXPECT_EQ(slots(), "0 1 2 7 11");
         savestate_set_disc_scope(2);
-        EXPECT_EQ(slots(), "0 1 5");
+        EXPECT_EQ(slots(), "0 1 5 10");
     }
     uint8_t* state;
     size_t size;
@@ -254,6 +267,16 @@ TEST_F(SetOfDiscs, GivesEarlierSaveStatesToTheirDiscs) {
     EXPECT_EQ(load_le<uint32_t>(&state[GAME_ENTRY_AT]),
               SECOND_ENTRY);  // otherwise, it can't be loaded
     std::free(state);
+}
+
+// The player may have deleted the first disc after finishing it.
+TEST_F(SetOfDiscs, FindsEarlierSaveStatesWithoutTheFirstDisc) {
+    write_state("SLUS-00001", first_, "80010000_disc1_slot01");
+    write_state("SLUS-00001", first_, "80010000_disc2_slot05");
+    start({{folder_ / "missing.cue", "SLUS-00001"}, second_}, 2);
+    EXPECT_EQ(slots(), "5");
+    start({first_, second_}, 1);
+    EXPECT_EQ(slots(), "1");
 }
 
 // game.toml describes the program of one disc. The game would never count as started, and run at
