@@ -69,8 +69,11 @@ def disc_set(root, discs, boot_name):
     if len(discs) == 1:
         known = [(found, serials) for paths, serials in known_games(root).values()
                  if (found := with_disc(paths, serials, discs[0], serial))]
-        if known:  # in sets from before a disc was renamed or moved, its file is missing
-            return max(known, key=lambda a_set: (sum(map(os.path.isfile, a_set[0])), len(a_set[0])))
+        if known:
+            # In sets from before a disc was renamed or moved, its file is missing. In others, the player
+            # may have named the discs in the wrong order.
+            return max(known, key=lambda a_set: (sum(map(os.path.isfile, a_set[0])), len(a_set[0]),
+                                                 a_set[1] == sorted(a_set[1])))
     return discs, [serial, *(serial_of(open_disc(disc).boot_file()[0]) for disc in discs[1:])]
 
 
