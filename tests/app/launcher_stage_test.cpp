@@ -248,7 +248,9 @@ TEST_F(SetOfDiscs, GivesEarlierSaveStatesToTheirDiscs) {
     write_state("SLUS-00001", first_, "80010000_slot00");  // before the second disc was known
     write_state("SLUS-00001", first_, "80010000_disc1_slot01");
     write_state("SLUS-00001", first_, "80010000_disc2_slot05");
-    write_state("SLUS-00001", first_, "80030000_slot08");  // another game's
+    write_state("SLUS-00001", first_, "80010000_disc3_slot03");  // no longer in the set
+    write_state("SLUS-00001", first_, "80030000_disc2_slot08");  // another game's
+    write_state("SLUS-00001", second_, "80030000_slot08");       // also another game's
     write_state("SLUS-00001", second_, "80010040_slot07");
     write_state("SLUS-00001", second_, "80010040_disc1_slot01");
     write_state("SLUS-00001", second_, "80010040_disc2_slot05");
@@ -257,9 +259,9 @@ TEST_F(SetOfDiscs, GivesEarlierSaveStatesToTheirDiscs) {
     write_state("SLUS-00002", second_, "80010040_disc2_slot11");
     for (int start_count = 0; start_count < 2; ++start_count) {
         start({first_, second_}, 1);
-        EXPECT_EQ(slots(), "0 1 2 7 11");
+        EXPECT_EQ(slots(), "0 1 2 11");
         savestate_set_disc_scope(2);
-        EXPECT_EQ(slots(), "0 1 5 10");
+        EXPECT_EQ(slots(), "0 1 5 7 10");
     }
     uint8_t* state;
     size_t size;
