@@ -63,7 +63,8 @@ void note_choices(const LauncherModel& m) {
     s.choices = std::move(choices);
 }
 
-// Draws a button that continues the setup, unless `needed` is false.
+// Draws a button, and selects it if the player should press it next. `needed` is false if the
+// player has already chosen what the button is for.
 bool step_button(const char* label, ImVec2 size, Look look, bool enabled, bool needed = true) {
     if (enabled && needed && std::exchange(s.select, false)) {
         ImGui::SetKeyboardFocusHere();
@@ -600,7 +601,7 @@ void draw_setup_wizard_modal(LauncherModel& m) {
     const bool browsing = builtin_picker_open() && builtin_picker_embedded();
     dialog(TITLE, m.setup_open && !m.job_busy, browsing ? 720 : 640, [&] {
         if (browsing) {
-            s.choices.clear();  // no button is selected after the browser has closed
+            s.choices.clear();  // selects a button again when the browser has closed
             draw_builtin_rom_picker_contents();
             return;
         }
