@@ -30,7 +30,6 @@
 #include "state/rewind.h"
 #include "state/save_slots.h"
 #include "state/selfcheck.h"
-#include "state/slot_files.h"
 #include "support/environment.h"
 #include "support/file_reader.h"
 
